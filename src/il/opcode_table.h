@@ -251,6 +251,14 @@ inline const ILOpcodeInfo& InfoOf(ILOpcode opcode)
 }
 inline const ILOpcodeInfo& InfoOf(const SShaderOpcodeToken& token) { return InfoOf(token.opcode); }
 
+// Rewrites compute sources in front of an operation, for lanes that wait elsewhere, too, if it reads these.
+// The mark is in a bit of the header that clients leave alone.
+constexpr uint32_t kForAllLanes = 1;
+inline bool RunsForAllLanes(const SShaderOpcodeToken& token)
+{
+    return (token.reserved & kForAllLanes) != 0 && InfoOf(token).Has(ILOpcodeInfo::Predicable);
+}
+
 inline uint32_t GetOpcodeNumDestinations(const SShaderOpcodeToken& token)
 {
     const ILOpcodeInfo& info = InfoOf(token);

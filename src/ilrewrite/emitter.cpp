@@ -1,5 +1,7 @@
 #include "ilrewrite/emitter.h"
 
+#include "il/opcode_table.h"
+
 namespace OXA {
 
 CILStep::~CILStep()
@@ -90,6 +92,7 @@ CILStep CILEmitter::Op(const SShaderOpcodeToken& header)
         Check(program_.AddNewInstruction(instruction));
     if (instruction) {
         instruction->SetHeader(header);
+        instruction->GetHeader().reserved |= marks_;
         instruction->SetILInstructionIndex(program_.GetCurrentILInstructionIndex());
     }
     return {*this, instruction};
@@ -98,17 +101,27 @@ CILStep CILEmitter::Op(const SShaderOpcodeToken& header)
 void CILEmitter::InPlaceOf(const CShaderInstruction& instruction)
 {
     program_.SetCurrentILInstructionIndex(instruction.GetILInstructionIndex());
+    marks_ = 0;
+}
+
+void CILEmitter::InFrontOf(const CShaderInstruction& instruction)
+{
+    InPlaceOf(instruction);
+    if (InfoOf(instruction.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes))
+        marks_ = kForAllLanes;
 }
 
 void CILEmitter::Move(CShaderInstructionList& from, uint32_t index)
 {
     if (Ok(status_))
         Check(program_.MoveInstructionFrom(from, index));
+    marks_ = 0;
 }
 
 void CILEmitter::Copy(const CShaderInstruction& instruction)
 {
     CShaderInstruction* copy = nullptr;
+    marks_ = 0;
     if (Ok(status_))
         Check(program_.AddNewInstruction(copy));
     if (copy)

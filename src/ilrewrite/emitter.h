@@ -86,6 +86,9 @@ public:
 
     // What follows stands in the place of an instruction of the client's program.
     void InPlaceOf(const CShaderInstruction& instruction);
+    // The same, but computes its sources: also for lanes that wait elsewhere, if it reads these. It comes
+    // next when it is moved or copied.
+    void InFrontOf(const CShaderInstruction& instruction);
     // An instruction of another program: the first form takes it over, the second leaves it there.
     void Move(CShaderInstructionList& from, uint32_t index);
     void Copy(const CShaderInstruction& instruction);
@@ -103,6 +106,7 @@ private:
     CShaderInstructionList& program_;
     SHADER_VERSION_TYPE version_;
     ErrorCode status_ = ErrorCode::Success;
+    uint32_t marks_ = 0; // of the next headers
 };
 
 } // namespace OXA

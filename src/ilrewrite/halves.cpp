@@ -472,7 +472,7 @@ private:
     void Rewrite(CShaderInstructionList& old, uint32_t i, CILEmitter& emit)
     {
         CShaderInstruction& il = *old.GetInstruction(i);
-        emit.InPlaceOf(il);
+        emit.InFrontOf(il);
         SShaderWriteMask arriving[4] = {0, 0, 0, 0}, leaving[4] = {0, 0, 0, 0};
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
         for (uint32_t d = 0; d < destinations && d < std::size(arriving); ++d)

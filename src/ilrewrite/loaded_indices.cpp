@@ -48,7 +48,7 @@ private:
         for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
             CShaderInstruction& il = *old.GetInstruction(i);
             const bool opensLoop = NestingOf(il.GetHeader().opcode).Loops() > 0;
-            emit.InPlaceOf(il);
+            emit.InFrontOf(il);
             LoadIndices(il, emit);
             emit.Move(old, i);
             // Channels that continue come to the loop's condition, but pass by what stands in front of it.

@@ -32,17 +32,14 @@ bool KeepsLowest(const CShaderInstruction& il, const SShaderSourceRegisterToken&
            !il.GetDestinationRegister(0).saturate;
 }
 
-// What reads the number alone; None where nobody minds the others. Lanes that wait elsewhere run nothing that
-// stands in front of an operation, so that the translation of those that read them does the same.
+// What reads the number alone; None where nobody minds the others.
 Op ReaderOf(const SShaderILState& program, const CShaderInstruction& il, uint32_t s)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    const bool isConstant = token.kind == ILRegister::Immediate;
-    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, token) ||
-        (!isConstant && InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes)))
+    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, token))
         return Op::None;
     const ILData read = NumberReadBy(program, il, s);
-    if (isConstant && read == ILData::UInt8) // which may go into a larger field
+    if (token.kind == ILRegister::Immediate && read == ILData::UInt8) // which may go into a larger field
         return Op::And;
     if (!ReadsBeyond(read, BitsOf(token)))
         return Op::None;
@@ -85,7 +82,7 @@ public:
             return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
                 for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                     CShaderInstruction& il = *old.GetInstruction(i);
-                    emit.InPlaceOf(il);
+                    emit.InFrontOf(il);
                     ReadNumbers(il, TemporariesFor(il, i, emit), emit);
                     emit.Move(old, i);
                 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "il/nesting.h"
+#include "il/opcode_table.h"
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
 #include "translate/translator.h"
@@ -22,6 +23,7 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
     counters.NoteIfDepth(translator.constructs.IfDepth() + row->branches);
     counters.NoteLoopDepth(translator.constructs.LoopDepth());
     if (ir) {
+        ir.noMask = RunsForAllLanes(il.GetHeader());
         Operation op(translator, ir, il, *row);
         (around ? around : row->handler)(op);
     }

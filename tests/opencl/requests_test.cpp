@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 namespace OXA {
 namespace {
@@ -31,6 +32,16 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
 {
     KernelClient client(family);
     Declare(client, 16);
+    client.kernel->SetRequiredSimdWidth(16);
+    client.kernel->DeclareIndexedTemporaryArray(0, 4);
+    client.kernel->DeclareRawSharedMemory(0, 1024, 4);
+    client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+    client.kernel->DeclareConstantRegister(0);
+    client.constants[0] = {1.0f, 2.0f, 3.0f, 4.0f};
+    client.kernel->DeclareConstantBuffer(0);
+    client.units.surfaces[TestTools::PlainLayout().stages[0].firstConstantBuffer] =
+        Surface::Buffer({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16});
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 50529027, 16909060
         AddInt r0.y = r0.x, 1073741824
@@ -44,6 +55,11 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
     EXPECT_EQ(client.CompileTwice(), ErrorCode::Success) << text;
     EXPECT_EQ(client.width, 16u) << text;
     client.Buffer(0) = Surface::Zeros(64);
+    std::vector<uint32_t> image(16 * 64);
+    std::iota(image.begin(), image.end(), 1000);
+    client.Buffer(1) = Surface::Buffer(image);
+    client.Buffer(1).pitch = 256;
+    client.mayCopyUndefined = true;
     if (!client.code.empty() && text.find("Target") == std::string::npos)
         client.Run({1, 1, 1});
     return client.Buffer(0).Dwords();
@@ -103,6 +119,74 @@ TEST(OpenCLRequests, TakeShortNumbersOfLanesThatWait)
             EXPECT_EQ(LanesOf(family, "And r1.x = v0.x, 8\nIf.NonZero r1.x\n" + text + "\nEndIf"),
                       LanesOf(family, text))
                 << text;
+}
+
+// Also what has to be done for an operand is done for those lanes.
+TEST(OpenCLRequests, ReadLanesThatWait)
+{
+    // Halves that are floats, small numbers with others above them, and elements
+    const std::string begin = R"(
+        Move x0[0] = r0.xyzw
+        Move x0[1] = r0.yzwx
+        Move x0[2] = r0.zwxy
+        Move x0[3] = r0.wxyz
+        UIntToFloat r2.x = v0.x
+        AddFloat half r2.x = r2.x, 1.0
+        And r2.y = v0.x, 3
+        ExclusiveOr r2.y = r2.y, 3
+        MultiplyAddUInt half r2.zw = r2.yyyy, (0, 0, 65537, 1048592), 0
+        Move r3.xyz = (64, 48, 3, 0)
+        )";
+    const std::string image = "\nReadSurfaceRow r7.x = r3.yz, u1", shared = R"(
+        Synchronise.group.shared
+        ShiftLeft r4.x = v0.x, 4
+        LoadRaw r7 = r4.x, g0
+        ExclusiveOr r7.xy = r7.xy, r7.zw
+        ExclusiveOr r7.x = r7.x, r7.y)";
+    using enum RenderCoreFamily;
+    struct Row
+    {
+        RenderCoreFamily first;
+        const char* text;
+        std::string end = {};
+    };
+    const Row rows[] = {
+        {FamC, "HeaderSetDword11 r7.xyzw = half r2.x, r0.xyzw"},
+        {FamC, "HeaderSetDword11 r7.xyzw = x0[r2.y].x, r0.xyzw"},
+        {FamC, "HeaderSetDword11 r7.xyzw = cb0[half r2.z].x, r0.xyzw"},
+        {FamC, "HeaderSetDword11 r7.xyzw = x0[cb0[0].y].x, x0[r2.y].xyzw"},
+        {FamC, "HeaderCreateFromWords r7.xyzw = half r2.xxxx"},
+        {FamC, "HeaderSetPosition r7.xyzw = half r2.xyzw, 1, r0.xyzw"},
+        {FamC, "JoinNeighbourHalves r7.x = 5, c0.x"},
+        {FamC, "JoinNeighbourHalves r7.x = half r2.x, half r2.x"},
+        {FamC, "ResponseWord4 r7.x = x0[half r2.z].xyzw"},
+        {FamA, "ReadSurfaceRow r7.x = half r2.wz, u1"},
+        {FamA, "WriteSurfaceRow u1.x = half r2.wz, x0[half r2.z].x", image},
+        {FamA, "WriteSurfaceRow u1.x = r3.yz, half r2.x", image},
+        {FamA, "ReadBlock4 r7.xyzw = half r2.wz, u1, 8, 2"},
+        {FamA, "WriteBlock4 u1.xyzw = half r2.wz, 8, 2, half r2.xzzz", image},
+        {FamA, "RequestToShared r3.x = half r2.zzzz, half r2.wzzz, half r2.zwzw, t0, t1, s0", shared},
+        {FamB,
+         "BestOfFourRequestsToShared r3.x = half r2.zzzz, half r2.zzzz, half r2.zwzw, half r2.x, t0, t1, s0",
+         shared},
+        {FamB,
+         "EightRequestsTwoCoordinatesToShared r3.x = (1, 0, 0, 0), half r2.zzzz, half r2.zwzw, half r2.x, "
+         "t0, t1, t2, s0",
+         shared},
+    };
+    for (const Row& row : rows)
+        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
+            if (family < row.first)
+                continue;
+            const auto valuesOf = [&](const std::string& text) {
+                std::vector<uint32_t> lanes = LanesOf(family, begin + text + row.end);
+                if (row.end.empty()) // the first lane has none
+                    lanes.erase(lanes.begin());
+                return lanes;
+            };
+            EXPECT_EQ(valuesOf("If.NonZero v0.x\n" + std::string(row.text) + "\nEndIf"), valuesOf(row.text))
+                << row.text << ", generation " << static_cast<int>(family);
+        }
 }
 
 // A byte is all that goes there, also of constants.

@@ -363,9 +363,11 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
         return;
     const bool arrives = !definition->block; // with the thread
     CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *definition->block;
-    // An element may belong to a channel that went another way.
-    const bool isEarly = reader.IsPhi() || reader.Source(source).elementSelected ||
-                         GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(home);
+    // Some read channels that went another way.
+    const bool readsOthers =
+        reader.Source(source).elementSelected || (reader.noMask && reader.block != &home);
+    const bool isEarly =
+        reader.IsPhi() || readsOthers || GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(home);
     CBasicBlock& block = isEarly ? home : *reader.block;
 
     const IRDataType type = TypeRead(reader, source);

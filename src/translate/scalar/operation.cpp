@@ -213,6 +213,11 @@ ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir)
     components_ = kAllComponents;
 }
 
+bool ScalarOperation::ReadsWaitingLanes() const
+{
+    return InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes);
+}
+
 uint32_t ScalarOperation::HalfCount() const { return context.halves; }
 
 uint32_t ScalarOperation::RegisterOf(uint32_t value, uint32_t component, uint32_t half) const
@@ -304,36 +309,14 @@ void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
 {
     if (source >= std::size(sources_))
         return Refuse();
-    const uint8_t components = ComponentsRead(source, mask);
-    sources_[source] = ReadScalarSource(*this, source, components);
-    FitNumber(source, components);
-}
-
-// Short integers may leave other bits above them. A rewrite of the program takes these away, but not for
-// lanes that wait elsewhere.
-void ScalarOperation::FitNumber(uint32_t source, uint8_t components)
-{
-    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
-    const ILData read = info.data.ReadAs(source);
-    const uint32_t bits = BitsOf(token);
-    if (!info.Has(ILOpcodeInfo::ReadsWaitingLanes) || Contains(info.places.stored, source) ||
-        token.kind == ILRegister::Immediate || !ReadsBeyond(read, bits))
-        return;
-    const IRTarget number(NewValue(), components, HasSign(read) ? IRDataType::S32 : IRDataType::U32);
-    const IRValue above = IRValue::Immediate(32 - bits);
-    const IRValue whole = sources_[source];
-    ForAllLanes([&] {
-        WithComponents(components, [&] {
-            if (!HasSign(read)) {
-                Op(IROpcode::Vec4And).Dst(number).Src(whole).Src(IRValue::Immediate(~0u >> (32 - bits)));
-                return;
-            }
-            Op(IROpcode::Vec4ShiftLeft).Dst(number).Src(whole).Src(above);
-            Op(IROpcode::Vec4ShiftRightSigned).Dst(number).Src(number.reg).Src(above);
-        });
-    });
-    sources_[source] = number.reg;
+    const auto read = [&] {
+        sources_[source] = ReadScalarSource(*this, source, ComponentsRead(source, mask));
+    };
+    const bool mayWait = !setup.program || setup.program->use.hasFlowControl;
+    if (il.GetSourceRegister(source).hasIndirect && !mayWait) // each lane finds its own element
+        read();
+    else
+        ForLanesRead(read);
 }
 
 IRValue ScalarOperation::Source(uint32_t source) const
@@ -353,7 +336,7 @@ IRValue ScalarOperation::SourceFor(IROpcode opcode, uint32_t source)
         return value;
     const IRDataType type = IsFloat(traits.sourceType) ? IRDataType::F32 : IRDataType::S32;
     const uint32_t into = SourceTemporary(source);
-    Op(IROpcode::ScalarMove).Dst({into, kAllComponents, type}).Src(value);
+    ForLanesRead([&] { Op(IROpcode::ScalarMove).Dst({into, kAllComponents, type}).Src(value); });
     return into;
 }
 

@@ -251,6 +251,14 @@ struct ScalarOperation
         ir.noMask = before;
     }
 
+    // For what brings the sources.
+    template <class Body>
+    void ForLanesRead(Body body)
+    {
+        ReadsWaitingLanes() ? ForAllLanes(body) : body();
+    }
+    bool ReadsWaitingLanes() const;
+
     // For sources, whose components are not those of the result.
     template <class Body>
     void WithComponents(uint8_t components, Body body)
@@ -266,7 +274,6 @@ struct ScalarOperation
 private:
     friend ScalarStep;
     uint32_t FlagRegister(uint32_t flag, uint32_t component, uint32_t half) const;
-    void FitNumber(uint32_t source, uint8_t components);
 
     uint8_t components_; // that steps without a mask compute
     std::optional<uint32_t> onlyHalf_;

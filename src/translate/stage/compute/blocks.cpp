@@ -77,7 +77,7 @@ uint32_t CountWritten(ScalarOperation& op)
     return isWide ? CountValues(op, kAllComponents, mask) : CountValues(op, mask, 0);
 }
 
-IRValue ReadAddress(ScalarOperation& op) { return ReadWhole(op, 0, SShaderWriteMask::XY); }
+IRValue ReadAddress(ScalarOperation& op) { return ReadMemorySource(op, 0, SShaderWriteMask::XY); }
 
 uint32_t ResultOf(ScalarOperation& op, uint32_t value, uint32_t half = 0)
 {
@@ -115,9 +115,9 @@ class BlockData
 public:
     BlockData(ScalarOperation& op, uint32_t count) : op_(op)
     {
-        values_[0] = ReadWhole(op, 1);
+        values_[0] = ReadMemorySource(op, 1, kAllComponents);
         if (count > kChannelCount)
-            values_[1] = ReadWhole(op, 2);
+            values_[1] = ReadMemorySource(op, 2, kAllComponents);
     }
     uint32_t Register(uint32_t value, uint32_t half) const
     {
@@ -272,16 +272,6 @@ struct TextureBlock
 
 } // namespace
 
-IRValue ReadWhole(ScalarOperation& op, uint32_t source, uint8_t components)
-{
-    IRValue value = 0;
-    const auto read = [&] { value = ReadMemorySource(op, source, components); };
-    if (op.il.GetSourceRegister(source).hasIndirect) // which they may have no index for
-        read();
-    else
-        op.ForAllLanes(read);
-    return value;
-}
 void TranslateBufferBlockRead(ScalarOperation& op)
 {
     const uint32_t count = CountRead(op), registers = op.context.registersPerValue;
@@ -394,7 +384,7 @@ void TranslateTextureBlockWrite(ScalarOperation& op)
     const IRValue place = ReadAddress(op);
     IRValue data[4] = {0, 0, 0, 0};
     for (uint32_t i = 0; i * kChannelCount < block.values; ++i)
-        data[i] = ReadWhole(op, kFirstData + i);
+        data[i] = ReadMemorySource(op, kFirstData + i, kAllComponents);
     CIRStep write =
         op.One(BlockWrite2D, 0,
                {.blockRegisters = block.values * op.context.registersPerValue, .data = elements.type});

@@ -40,10 +40,10 @@ Answer Ask(ScalarOperation& op, uint32_t half)
     op.ir.Check(GetSourceOperandLocation(op.stage, op.il, texture, location));
     const uint32_t sampler = texture + 1 < sources ? op.il.GetSourceRegister(texture + 1).number : 0;
 
-    const IRValue place = ReadWhole(op, 0, SShaderWriteMask::XY);
+    const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
     IRValue values[] = {0, 0};
     for (uint32_t i = 1; i < texture; ++i)
-        values[i - 1] = ReadWhole(op, i, SShaderWriteMask::X);
+        values[i - 1] = ReadMemorySource(op, i);
     const auto part = [&](const IRValue& value, uint32_t component) {
         return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
     };

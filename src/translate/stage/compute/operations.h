@@ -28,8 +28,6 @@ ScalarHandler TranslatePack;
 ScalarHandler TranslateUnpack;
 
 // blocks.cpp
-// Reads a source for messages that take values of lanes that are off, too. Those may be constants.
-IRValue ReadWhole(ScalarOperation& op, uint32_t source, uint8_t components = kAllComponents);
 ScalarHandler TranslateBufferBlockRead;
 ScalarHandler TranslateBufferBlockWrite;
 ScalarHandler TranslateTextureRowRead;

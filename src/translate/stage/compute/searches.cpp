@@ -38,7 +38,7 @@ public:
         op.ForAllLanes([&op] { op.LoadDestination(); });
         begin_ = op.RegisterOf(op.ResultTemporary(), 0, 0);
         for (uint32_t i = 0; i < values; ++i)
-            values_[i] = ReadWhole(op, i);
+            values_[i] = ReadMemorySource(op, i, kAllComponents);
     }
     void NameSurfaces(uint32_t first, uint32_t second) { surfaces_ = {first, second}; }
 
