@@ -25,7 +25,7 @@ constexpr uint32_t kItems = 43, kFactor = 1664525, kFewRegisters = 30;
 constexpr uint32_t kCounters = 12;
 constexpr uint32_t kFunctions = 2, kCalls = 7; // numbers that stand for a call are multiples of it
 constexpr uint32_t kCountersOfFunctions = 16;  // two registers for each
-constexpr uint32_t kFirst = kCountersOfFunctions + 2 * kFunctions + 2; // of the variables
+constexpr uint32_t kFirst = kCountersOfFunctions + 2 * kFunctions + 3; // of the variables
 
 // How many registers have variables, each component with a type of its own. The elements of an array follow
 // them, and have the same types.
@@ -184,6 +184,8 @@ private:
                 return type_.isFloat ? MakeFloat() : Chance() ? MakeVoted() : MakeCombined();
             case 10:
                 return MakePlaced();
+            case 11:
+                return MakeShared();
             case 2:
                 return type_.isFloat ? MakeFloat() : MakePacked();
             case 3:
@@ -212,12 +214,13 @@ private:
                     text += "xyzw"[c];
             return text;
         }
-        // For a second result, which has a type of its own. No operation writes a register twice.
-        std::optional<Place> OtherInteger()
+        // For a second result, which has a type of its own, unless it is copied. No operation writes a
+        // register twice.
+        std::optional<Place> OtherInteger(bool isCopied)
         {
             const uint32_t reg = Below(kernel_.variables.Count()), component = Below(kChannelCount);
             const VariableType type = kernel_.TypeOf(reg, component);
-            if (reg == destination_ || type.isFloat)
+            if (reg == destination_ || type.isFloat || (isCopied && type.bits != type_.bits))
                 return std::nullopt;
             return Place{reg, 1u << component, type};
         }
@@ -400,7 +403,8 @@ private:
                 name += lane.test == ILTest::Zero ? ".Zero" : ".NonZero";
             }
             const uint32_t result = info.destinations == 2 ? Below(2) : 0;
-            const std::optional<Place> other = info.destinations == 2 ? OtherInteger() : std::nullopt;
+            const std::optional<Place> other =
+                info.destinations == 2 ? OtherInteger(info.data.copied.end != 0) : std::nullopt;
             const std::string second = other ? TextOf(*other) : "null";
             const std::string results = info.destinations == 1 ? Destination()
                                         : result == 0          ? Destination() + ", " + second
@@ -464,6 +468,13 @@ private:
             return Write("LaneReadRelative" + size + " " + Destination() + " = " + source->text + ", " +
                              source->text + ", 0\n",
                          source->read);
+        }
+        // All lanes share a request, whose place is that of the first one, wherever it may wait: short
+        // integers with others above them.
+        Step MakeShared()
+        {
+            return Write("ReadSurfaceRow r10.x = half r22.xy, u5\nMoveUInt " + Destination() + " = r10.x\n",
+                         [mask = type_.Mask()](const Values&, uint32_t) { return CommonValue(1) & mask; });
         }
         Step MakeVoted()
         {
@@ -584,10 +595,7 @@ private:
             const Integers to = kIntegers[Below(std::size(kIntegers))],
                            from = kIntegers[Below(std::size(kIntegers))];
             const auto make = [&] {
-                Source source = *Variable([](const VariableType&) { return true; });
-                source.read = [read = source.read, bits = bits_](const Values& values, uint32_t c) {
-                    return read(values, c);
-                };
+                const Source source = *Variable([](const VariableType&) { return true; });
                 return std::pair(source, bits_);
             };
             const auto number = [](const std::pair<Source, uint32_t>& source, const Integers& type,
@@ -982,8 +990,9 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
                                    false);
     client.kernel->DeclareUAVTyped(4, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
+    client.kernel->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Texture2D,
+                                   SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareRawSharedMemory(0, 16 * kItems, 4);
-    const KeptCalls kept = KeptCalls::Of(target.seed);
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
     CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
     EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2 != 0)));
@@ -995,6 +1004,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\nLaneIndex r3.z =\n"
                        "AddressOf r20.xy = g0\nMultiplyAddUInt r20.x = v0.x, 16, r20.x\n"
                        "Move r21 = 0\nMove r21.x = v0.x\n"
+                       "MultiplyAddUInt half r22.xy = r3.z, (262148, 65537, 0, 0), (262148, 65537, 0, 0)\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * registers) + ", 0\n";
     std::string end;
@@ -1061,6 +1071,11 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     for (uint32_t i = 0; i < kCommon; ++i)
         common.push_back(CommonValue(i));
     client.Buffer(2) = Surface::Buffer(common);
+    constexpr uint32_t kRowDwords = 64;
+    std::vector<uint32_t> rows(kRowDwords, CommonValue(0));
+    rows.resize(2 * kRowDwords, CommonValue(1));
+    client.Buffer(5) = Surface::Buffer(rows);
+    client.Buffer(5).pitch = 4 * kRowDwords;
     client.Buffer(3) = client.Buffer(4) = Surface::Typed({kItems, 1});
     if (isLater) {
         constexpr uint32_t kAddress = 0x10000000;
