@@ -73,6 +73,7 @@ struct SHardwareFlags
 struct SExecutionLimits
 {
     uint32_t generalRegisters = 128;
+    uint32_t registerBytes = 32;
     uint32_t allocationParameter = 4;
     uint32_t executionUnits = 0;
     uint32_t unitsInFirstGroup = 0;
@@ -110,7 +111,6 @@ struct SHardwareInfo : SExecutionLimits
     uint32_t threads = 0; // of the whole chip
     uint32_t pushConstantBytes = 1984;
     uint32_t samplersPerGroup = 4;
-    uint32_t registerBytes = 32;
     uint32_t sharedMemoryGranularity = 0;
     uint32_t scratchBudget = 4194304; // bytes for the memory of all threads
     uint32_t floatConstants = 256;

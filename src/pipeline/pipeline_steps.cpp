@@ -74,11 +74,10 @@ bool IsStructured(CPipelineRun& run)
 
 SRegisterBudget BudgetOf(const CPipelineRun& run)
 {
-    constexpr uint32_t kRegisterBytes = 32;
     const SExecutionLimits& limits = run.request.limits;
     return {.registers = run.registers,
             .extraRegisters = limits.allocationParameter,
-            .scratchRegisters = limits.maxScratchBytes / kRegisterBytes,
+            .scratchRegisters = limits.maxScratchBytes / limits.registerBytes,
             .simdWidth = run.request.simdWidth,
             .maySpill = run.maySpill};
 }
@@ -307,7 +306,7 @@ void ScanLinearly(CPipelineRun& run)
         return;
     std::optional<CLinearScanRegisterPass> pass;
     // Where thousands of values change places, each instruction has to load its own. The colouring would get
-    // there, too, but later, and with more scratch memory than messages reach.
+    // there, too, but later, and with more scratch memory than a thread has.
     for (const bool sharesLoads : {true, false}) {
         pass.emplace(run.program, BudgetOf(run), run.options);
         pass->onlyPlaces = run.ColorsGraph();

@@ -16,7 +16,7 @@ struct SIROperand;
 
 struct SRegisterPressure
 {
-    // Stands for any more: neither the registers nor the memory of a thread take as many.
+    // Stands for any more: a thread has far fewer registers.
     static constexpr uint32_t kMost = 1 << 13;
 
     uint32_t highest = 0;           // registers alive at a time, at most; flags don't count

@@ -1,5 +1,5 @@
 // The thread's scratch memory while spilled values get their places there. Long programs spill more values
-// than messages can reach, but few are needed at a time.
+// than it holds, but few are needed at a time.
 #pragma once
 
 #include "passes/regalloc/live_ranges.h"

@@ -416,8 +416,8 @@ uint32_t CLinearScanRegisterPass::CountPlaces() const
     return budget_.registers + budget_.scratchRegisters - taken;
 }
 
-// Without room for all values, many rounds would only end with messages that can't reach some of them.
-// Constants need none: they are loaded again.
+// Without room for all values, many rounds would only end where the thread's memory does. Constants need
+// none: they are loaded again.
 bool CLinearScanRegisterPass::HasRoomSomewhere(const CLiveRanges& ranges,
                                                const CConstantDefinitions* constants)
 {
