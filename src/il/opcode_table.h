@@ -252,7 +252,7 @@ inline const ILOpcodeInfo& InfoOf(ILOpcode opcode)
 inline const ILOpcodeInfo& InfoOf(const SShaderOpcodeToken& token) { return InfoOf(token.opcode); }
 
 // Rewrites compute sources in front of an operation, for lanes that wait elsewhere, too, if it reads these.
-// The mark is in a bit of the header that clients leave alone.
+// The mark is in a bit of the header that clients have no use for.
 constexpr uint32_t kForAllLanes = 1;
 inline bool RunsForAllLanes(const SShaderOpcodeToken& token)
 {
