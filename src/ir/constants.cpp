@@ -15,7 +15,6 @@ namespace {
 constexpr uint32_t kSign = 0x80000000;
 constexpr uint32_t kHalfSign = 0x8000;
 constexpr uint32_t kInfinity = 0x7F800000;
-constexpr uint16_t kHalfNan = 0x7FFF;
 constexpr uint32_t kNan = 0x7FFFFFFF;
 
 bool IsNan(uint32_t bits) { return (bits & ~kSign) > kInfinity; }
@@ -64,7 +63,7 @@ SIRConstant ConvertConstantForDestination(const SIRDestination& destination, SIR
         if (toFloat)
             constant.value = HalfToFloat(static_cast<uint16_t>(constant.value));
         else
-            constant.value = IsNan(constant.value) ? kHalfNan : NearestHalf(constant.value);
+            constant.value = NearestHalf(constant.value);
     }
     constant.isFloat = toFloat;
     if (destination.saturate && destination.type == IRDataType::F32)

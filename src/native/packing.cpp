@@ -38,10 +38,14 @@ uint16_t FloatBitsToHalf(uint32_t bits)
 
 uint16_t NearestHalf(uint32_t bits)
 {
+    constexpr uint32_t kInfinity = 0x7f800000, kSign = 0x80000000;
+    constexpr uint16_t kNan = 0x7fff;
+    if ((bits & ~kSign) > kInfinity)
+        return kNan;
     constexpr int kLowest = -14, kHighest = 15, kDigits = 10, kFloatDigits = 23;
     const int exponent = static_cast<int>(bits >> kFloatDigits & 0xff) - 127;
     if (exponent < kLowest - kDigits - 1 || exponent > kHighest)
-        return FloatBitsToHalf(bits); // zero, infinity or not a number
+        return FloatBitsToHalf(bits); // zero or infinity
     const int scale = std::max(exponent, kLowest);
     const int dropped = kFloatDigits - kDigits + scale - exponent;
     const uint32_t digits = (bits & 0x7fffff) | 0x800000, isOdd = digits >> dropped & 1;

@@ -75,7 +75,7 @@ constexpr NarrowType NarrowDataTypeSigned(PackedFormat format, bool toSigned, bo
 
 // 16-bit float of a 32-bit float's bits; the mantissa is cut off, as in immediates.
 uint16_t FloatBitsToHalf(uint32_t bits);
-// The nearest one, as instructions write it: of two, the even one.
+// The nearest one, as instructions write it: of two, the even one. There is only one that is no number.
 uint16_t NearestHalf(uint32_t bits);
 
 // Restricted 8-bit floats: one sign, three exponent and four mantissa bits. False when the value

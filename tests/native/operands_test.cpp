@@ -106,6 +106,8 @@ TEST(NativePacking, NearestHalvesAreThoseOfInstructions)
          {0.0f, 0x1p-140f, 0x1p-26f, 0x1p-25f, 0x1.000002p-25f, 0x1p16f, 1e30f, HUGE_VALF})
         for (const float number : {value, -value})
             expectNearest(std::bit_cast<uint32_t>(number));
+    for (const uint32_t noNumber : {0x7F800001u, 0x7FC00000u, 0xFF801FFFu, 0xFFFFFFFFu})
+        EXPECT_GT(NearestHalf(noNumber) & 0x7FFF, 0x7C00) << noNumber;
 }
 
 TEST(NativePacking, RestrictedFloatsTakeExactValuesOnly)
