@@ -52,12 +52,6 @@ bool WidenAtOnce(CRewritePass& pass, CIRInstruction& move)
            pass.Replace(move, ScalarF16ToF32, {half->Source(0)});
 }
 
-// Whether the instruction gives the bits of a half, and nothing above them.
-bool GivesBitsOfHalf(const CIRInstruction& ir)
-{
-    return ir.opcode >= ScalarF32ToF16RoundToZero && ir.opcode <= ScalarF32ToF16RoundUp;
-}
-
 // Whether the reader takes the lower half of a dword, whatever stands above it.
 bool ReadsLowWord(const CIRInstruction& reader, uint32_t source)
 {

@@ -26,12 +26,6 @@ bool MayBeHalfColor(const CIRInstruction& ir, uint32_t source)
     return ir.kind == IRKind::RenderTargetWrite && As<CIRRenderTargetWrite>(ir).MayBeHalf(source);
 }
 
-// Whether the instruction gives the bits of a half.
-bool GivesBitsOfHalf(const CIRInstruction& ir)
-{
-    return ir.opcode >= IROpcode::ScalarF32ToF16RoundToZero && ir.opcode <= IROpcode::ScalarF32ToF16RoundUp;
-}
-
 // Whether an operation on halves takes one number of a register as another one.
 bool WantsHalfOf(const CIRInstruction& ir, uint32_t source)
 {

@@ -35,6 +35,12 @@ bool WantsOneSize(const CIRInstruction& ir);
 // single elements, and some chips have choices that know no signs of halves.
 bool WantsWholeFloats(const CIRInstruction& ir);
 
+// Whether the instruction gives the bits of a half, and nothing above them.
+inline bool GivesBitsOfHalf(const CIRInstruction& ir)
+{
+    return ir.opcode >= IROpcode::ScalarF32ToF16RoundToZero && ir.opcode <= IROpcode::ScalarF32ToF16RoundUp;
+}
+
 // Small elements of memory get the low bits of each value, whatever it is.
 inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)
 {
