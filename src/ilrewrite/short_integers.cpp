@@ -23,11 +23,18 @@ bool HasNumber(ILRegister kind)
            kind == ILRegister::ConstantBuffer || kind == ILRegister::Input;
 }
 
-// Sums that are no larger than what they read have the same low bits, whatever lies above.
-bool KeepsLowest(const CShaderInstruction& il, const SShaderSourceRegisterToken& token)
+bool IsCopied(const CShaderInstruction& il, uint32_t s)
 {
-    const ILOperandData& data = InfoOf(il.GetHeader()).data;
-    return (data.copied.isBitwise || data.wraps) && BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token) &&
+    const ILCopied& copied = InfoOf(il.GetHeader()).data.copied;
+    return s >= copied.first && s < copied.end;
+}
+
+// Sums and copies that are no larger than what they read have the same low bits, whatever lies above.
+bool KeepsLowest(const CShaderInstruction& il, uint32_t s)
+{
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
+    return (IsCopied(il, s) || InfoOf(il.GetHeader()).data.wraps) &&
+           BitsOf(il.GetDestinationRegister(0)) <= BitsOf(token) &&
            !token.absolute && // which goes by the sign
            !il.GetDestinationRegister(0).saturate;
 }
@@ -36,7 +43,7 @@ bool KeepsLowest(const CShaderInstruction& il, const SShaderSourceRegisterToken&
 Op ReaderOf(const SShaderILState& program, const CShaderInstruction& il, uint32_t s)
 {
     const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, token))
+    if (BitsOf(token) == 32 || !HasNumber(token.kind) || KeepsLowest(il, s))
         return Op::None;
     const ILData read = NumberReadBy(program, il, s);
     if (token.kind == ILRegister::Immediate && read == ILData::UInt8) // which may go into a larger field
@@ -147,8 +154,8 @@ private:
     // --- Numbers
     uint32_t DeclareTemporaries(uint32_t count)
     {
-        const uint32_t first = program_.temporaries->GetMaxNumber() + 1;
-        for (uint32_t i = 0; i < count; ++i)
+        const uint32_t first = count != 0 ? DeclareNewTemporary(program_) : 0;
+        for (uint32_t i = 1; i < count; ++i)
             DeclareNewTemporary(program_);
         return first;
     }
@@ -198,6 +205,9 @@ private:
             SShaderSourceRegisterToken& read = step.Get()->GetSourceRegister(hasSign ? 2 : 0);
             read.negate = read.absolute = false;
             read.precision = ILPrecision::Full;
+            // Some lanes whose numbers others get wait elsewhere. See also SizeFromLanes.
+            if (IsCopied(il, s) && InfoOf(il.GetHeader()).Has(ILOpcodeInfo::OfWholeThread))
+                step.Get()->GetHeader().reserved |= kForAllLanes;
         }
         token = InPlaceOf(token, into);
     }

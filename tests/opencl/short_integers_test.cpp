@@ -129,6 +129,11 @@ TEST(OpenCLShortIntegers, ComeFromLanesThatWait)
         {"LaneRead16 r3.x = half r0.y, 1", [](uint32_t) { return 0x4000u; }},
         {"LaneReadRelative r3.x = half r0.x, half r0.x, 12",
          [](uint32_t i) { return (i + 12) % kLanes * 0x101; }},
+        {"LaneRead byte r3.x = half r0.x, 1\nMoveUInt r3.x = byte r3.x", [](uint32_t) { return 1u; }},
+        {"LaneReadRelative16 half r3.x = byte r0.x, half r0.x, 12\nMoveUInt r3.x = half r3.x",
+         [](uint32_t i) { return (i + 12) % kLanes * 0x101; }},
+        {"LaneWindow r1.y = half r0.x, byte r0.x, 3\nAddUInt r3.x = r1.y, r1.x",
+         [](uint32_t i) { return 8 + (i + 3) % kLanes * (i + 3 < kLanes ? 0x101 : 1); }},
     };
     for (const Case& c : kCases)
         for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
