@@ -97,7 +97,10 @@ enum class ILTest : uint32_t
 // sign or as their bits: with Bits16, 65533 and -3 are the same number.
 //
 // What lies above a short integer in its register is no part of it. Only StoreRaw and StoreStructured store
-// the whole register. Indices have no sign there: an offset is added to a number from 0 to 65535, or 255.
+// the whole register, and copies without a type hand it on: Move, ConditionalMove, CompareSelectInt and its
+// like, SwapConditional and PackComponents. MoveInt and MoveUInt make a larger integer of a short one.
+// Indices and places in memory have no sign there: an offset is added to a number from 0 to 65535, or 255.
+// Numbers that MemoryAtomicAdd adds have one, those of AtomicAdd and AtomicReturnAdd have none.
 enum class ILPrecision : uint32_t
 {
     Full = 0,

@@ -36,6 +36,7 @@ constexpr ILOperandData As(Data... data)
     return {data...};
 }
 
+// Filters, too, take their places as they lie: nothing tells whether these are integers or floats.
 constexpr ILOperandData kRecords = As(None).Reads(Record);
 
 // clang-format off
@@ -310,7 +311,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::Kind5FunctionLabel,                    0, 0, UInt, CarriesTest | HasLabel | StartsFunction},
     {Op::Kind5FunctionCall,                     0, 0, UInt, CarriesTest | HasLabel | Calls},
     {Op::Kind5FunctionReturn,                   0, 0, UInt, CarriesTest | HasLabel | Returns},
-    {Op::LoadTexel,                             1, 2, As(Int).Gives(Texel), CarriesResourceType | MayReturnMapping, kTexels},
+    {Op::LoadTexel,                             1, 2, As(Int).Reads(UInt).Gives(Texel), CarriesResourceType | MayReturnMapping, kTexels},
     {Op::Sample,                                1, 3, As(Float).Gives(Texel), CarriesResourceType | MayReturnMapping | ReadsNeighbours, kSampled},
     {Op::SampleClamp,                           1, 4, As(Float).Gives(Texel), CarriesResourceType | MayReturnMapping | ReadsNeighbours, kSampled},
     {Op::SampleBias,                            1, 4, As(Float).Gives(Texel), CarriesResourceType | MayReturnMapping | ReadsNeighbours, kSampled},
@@ -336,8 +337,8 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::SampleInfoFloat,                       1, 1, Float, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0), .access = Asks}},
     {Op::SampleInfoUInt,                        1, 1, UInt, CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0), .access = Asks}},
     {Op::SamplePosition,                        1, 2, As(Float, Int).Gives(Float), CarriesResourceType | AsksRasterizer, {.moreResources = Sources(0), .access = Asks}},
-    {Op::LoadMultisample,                       1, 3, As(Int).Gives(Texel), CarriesResourceType | MayReturnMapping, kTexels},
-    {Op::LoadMultisampleExtended,               1, 4, As(Int).Gives(Texel), CarriesResourceType, kTexels},
+    {Op::LoadMultisample,                       1, 3, As(Int).Reads(UInt).Gives(Texel), CarriesResourceType | MayReturnMapping, kTexels},
+    {Op::LoadMultisampleExtended,               1, 4, As(Int).Reads(UInt).Gives(Texel), CarriesResourceType, kTexels},
     {Op::Gather,                                1, 3, As(Float).Gives(Texel), CarriesResourceType | MayReturnMapping | Gathers, kSampled},
     {Op::LevelOfDetail,                         1, 3, Float, CarriesResourceType | ReadsNeighbours, {.sampler = 2, .resource = 1, .access = Asks}},
     {Op::BufferInfo,                            1, 1, UInt, CarriesResourceType, {.moreResources = Sources(0), .memory = Sources(0), .access = Asks}},
@@ -447,7 +448,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::GatherOffset,                          1, 4, As(Float, Int, Float).Gives(Texel), CarriesResourceType | MayReturnMapping | Gathers, {.sampler = 3, .resource = 2, .access = Reads, .elements = Texels}},
     {Op::GatherOffsetCompare,                   1, 5, As(Float, Int, Float).Gives(Texel), CarriesResourceType | MayReturnMapping | ComparesTexels | Gathers, {.sampler = 3, .resource = 2, .access = Reads, .elements = Texels}},
     {Op::Unnamed405,                            0, 0, None, CarriesResourceType},
-    {Op::LoadTexelUav,                          1, 2, As(Int).Gives(Texel), CarriesResourceType, {.memory = Sources(1), .access = Reads, .elements = Texels}},
+    {Op::LoadTexelUav,                          1, 2, As(Int).Reads(UInt).Gives(Texel), CarriesResourceType, {.memory = Sources(1), .access = Reads, .elements = Texels}},
     {Op::EvaluateAtOffset,                      1, 2, UInt},
     {Op::EvaluateAtSample,                      1, 2, UInt},
     {Op::EvaluateAtCentroid,                    1, 1, UInt},
@@ -476,7 +477,7 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::AddressCompareNull,                    1, 2, UInt, CarriesComparison | TakesAddressSpace, {.memory = Sources(1), .access = Asks}},
     {Op::NullAddress,                           1, 1, UInt, TakesAddressSpace, {.memory = Sources(0), .access = Asks}},
     {Op::PointerDifference,                     1, 2, UInt, 0, kPointers},
-    {Op::PointerAddOffset,                      1, 2, Int, 0, kPointers},
+    {Op::PointerAddOffset,                      1, 2, As(Int).Reads(UInt, Sources(0)), 0, kPointers},
     {Op::PointerCompare,                        1, 2, UInt, CarriesComparison | NeedsComparison, {.pointers = kAllSources}},
     {Op::StoreByte,                             1, 3, UInt, TakesAddressSpace, {.memoryDestinations = 1, .pointers = kAllSources, .pointerDestination = true, .access = Writes, .elements = Bytes, .stored = Sources(1)}},
     {Op::StoreByteComposed,                     1, 5, UInt, 0, Stores(Bytes, Sources(4))},
@@ -546,19 +547,19 @@ constexpr ILOpcodeInfo g_ilOpcodes[] = {
     {Op::DoubleToUInt64,                        1, 1, As(Double).Gives(UInt64), Predicable},
     {Op::Int64ToDouble,                         1, 1, As(Int64).Gives(Double), Predicable},
     {Op::UInt64ToDouble,                        1, 1, As(UInt64).Gives(Double), Predicable},
-    {Op::MemoryAtomicAdd,                       1, 3, Int, TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicAdd,                       1, 3, As(Int).Reads(UInt, Sources(1)), TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicExchange,                  1, 3, UInt, TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicCompareExchange,           1, 4, UInt, TakesAddressSpace, kAtAddress},
-    {Op::MemoryAtomicMinimumInt,                1, 3, Int, TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicMinimumInt,                1, 3, As(Int).Reads(UInt, Sources(1)), TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicMinimumUInt,               1, 3, UInt, TakesAddressSpace, kAtAddress},
-    {Op::MemoryAtomicMaximumInt,                1, 3, Int, TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicMaximumInt,                1, 3, As(Int).Reads(UInt, Sources(1)), TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicMaximumUInt,               1, 3, UInt, TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicAnd,                       1, 3, UInt, TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicOr,                        1, 3, UInt, TakesAddressSpace, kAtAddress},
     {Op::MemoryAtomicExclusiveOr,               1, 3, UInt, TakesAddressSpace, kAtAddress},
-    {Op::MemoryAtomicFloatCode2,                1, 3, Float, TakesAddressSpace, kAtAddress},
-    {Op::MemoryAtomicFloatCode1,                1, 3, Float, TakesAddressSpace, kAtAddress},
-    {Op::MemoryAtomicFloatCompareExchange,      1, 4, Float, CarriesComparison | TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicFloatCode2,                1, 3, As(Float).Reads(UInt, Sources(1)), TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicFloatCode1,                1, 3, As(Float).Reads(UInt, Sources(1)), TakesAddressSpace, kAtAddress},
+    {Op::MemoryAtomicFloatCompareExchange,      1, 4, As(Float).Reads(UInt, Sources(1)), CarriesComparison | TakesAddressSpace, kAtAddress},
     {Op::Printf,                                2, 0, As(None).Reads(UInt), 0, {.memoryDestinations = 2, .pointers = kAllSources, .access = Writes}},
     {Op::LaneCount,                             1, 0, UInt},
     {Op::LaneIndex,                             1, 0, UInt},
@@ -685,5 +686,19 @@ constexpr bool SaysHowItReads(const ILOpcodeInfo& info)
 }
 static_assert(std::ranges::all_of(g_ilOpcodes, SaysHowItReads),
               "each row says for all sources as what they are read, or that they are copied or memory");
+
+// Short ones, too, count from the begin of the memory. Samplers take floats.
+constexpr bool ReadsPlaceWithoutSign(const ILOpcodeInfo& info)
+{
+    const ILOperandPlaces& places = info.places;
+    const uint32_t place = Contains(places.memory, 0) ? 1 : 0;
+    const bool hasPlace = places.access >= Reads
+                              ? places.sampler == 0
+                              : Contains(places.pointers, place) && info.data.copied.end == 0;
+    const ILData read = info.data.ReadAs(place);
+    return !hasPlace || place >= info.sources || read == UInt || read == Record;
+}
+static_assert(std::ranges::all_of(g_ilOpcodes, ReadsPlaceWithoutSign),
+              "what says where in memory something is has no sign");
 
 } // namespace OXA

@@ -272,7 +272,7 @@ private:
             return Form::Any;
         // Bits of floats are 0 where the floats are, but have no place in the heads of loops.
         const bool isNumber = opcode == Op::CountedLoop || InfoOf(opcode).Has(ILOpcodeInfo::CarriesTest) ||
-                              InfoOf(opcode).places.memoryDestinations != 0; // which get whole registers
+                              isStored; // as a whole register
         return isNumber ? Form::Number : Form::Bits;
     }
 
@@ -482,7 +482,7 @@ private:
                 leaving[d] = Written(d, Content::Mixed);
         const bool copies = CopiedBy(il).end != 0; // asked as long as all operands have their sizes
         for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
-            if (IsAloneIn(FormOfSource(il, s), il, s, emit))
+            if (BringIntoForm(FormOfSource(il, s), il, s, emit))
                 il.GetSourceRegister(s).precision = ILPrecision::Full;
         if (copies)
             Copy(il);
@@ -510,7 +510,7 @@ private:
 
     // Brings a source into the form that its operation reads. Returns whether the register then has nothing
     // but the number: otherwise that of an integer may have other bits above it.
-    bool IsAloneIn(Form form, CShaderInstruction& il, uint32_t source, CILEmitter& emit) const
+    bool BringIntoForm(Form form, CShaderInstruction& il, uint32_t source, CILEmitter& emit) const
     {
         const SShaderWriteMask floats = FloatsRead(il, source), others = OthersRead(il, source, floats);
         switch (form) {

@@ -447,12 +447,19 @@ private:
                              source->read);
             }
             const std::string alignment = type_.bits == 32 || Chance() ? "4" : "0";
-            const std::string memory = Chance() ? "u1" : "g0",
-                              place = memory == "u1" ? "r3.xy, " : "r20.xy, ";
+            const auto [memory, address] = MakeAddress();
+            const std::string place = address + ", ";
             return Write("Store" + size + " " + memory + " = " + place + source->text + ", " + alignment +
                              "\nLoad" + size + " " + Destination() + " = " + place + memory + ", " +
                              alignment + "\n",
                          source->read);
+        }
+        // Of the lane's own memory. That of the group begins where a short address has its highest bit.
+        std::pair<std::string, std::string> MakeAddress()
+        {
+            if (Chance())
+                return {"u1", "r3.xy"};
+            return {"g0", Chance() ? "r20.xy" : "half r22.zw"};
         }
         // What others would see of a lane, it sees itself. The hardware has no way to those of wide threads.
         Step MakeSeen()
@@ -507,11 +514,14 @@ private:
                          second = IntegerSource(operation.opcode, 2);
             const bool takesOld = Chance();
             const std::string result = Destination();
+            const auto [memory, address] = MakeAddress();
             return Write(
-                "MoveUInt r10 = " + first.text + "\nStoreElement u1.x = r3.xy, r10.x, 4\n" +
-                    std::string(TestTools::NameOf(operation.opcode)) + " " + (takesOld ? result : "null") +
-                    " = u1, r3.xy, " + second.text + "\n" +
-                    (takesOld ? "" : "LoadElement " + result + " = r3.xy, u1.xxxx, 4\n"),
+                "MoveUInt r10 = " + first.text + "\nStoreElement " + memory + ".x = " + address +
+                    ", r10.x, 4\n" + std::string(TestTools::NameOf(operation.opcode)) + " " +
+                    (takesOld ? result : "null") + " = " + memory + ", " + address + ", " + second.text +
+                    "\n" +
+                    (takesOld ? ""
+                              : "LoadElement " + result + " = " + address + ", " + memory + ".xxxx, 4\n"),
                 [=, mask = type_.Mask(), meaning = operation.meaning](const Values& values, uint32_t) {
                     const uint32_t old = first.read(values, 0);
                     return (takesOld ? old : meaning(old, second.read(values, 0))) & mask;
@@ -992,7 +1002,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
-    client.kernel->DeclareRawSharedMemory(0, 16 * kItems, 4);
+    client.kernel->DeclareRawSharedMemory(0, 32768 + 16 * kItems, 4);
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
     CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
     EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2 != 0)));
@@ -1003,8 +1013,10 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     }
     std::string text = "AddressOf r3.xy = u1\nMultiplyAddUInt r3.x = v0.x, 16, r3.x\nLaneIndex r3.z =\n"
                        "AddressOf r20.xy = g0\nMultiplyAddUInt r20.x = v0.x, 16, r20.x\n"
+                       "AddInt r20.x = r20.x, 32768\n"
                        "Move r21 = 0\nMove r21.x = v0.x\n"
                        "MultiplyAddUInt half r22.xy = r3.z, (262148, 65537, 0, 0), (262148, 65537, 0, 0)\n"
+                       "MultiplyAddUInt half r22.zw = r20.xxxy, 65537, 0\n"
                        "MultiplyAddUInt r0.x = v0.x, 40503, 12345\nMultiplyAddUInt r2.x = v0.x, " +
                        std::to_string(16 * registers) + ", 0\n";
     std::string end;

@@ -83,6 +83,20 @@ TEST(OpenCLShortIntegers, AreReadAlone)
          [](uint32_t i) {
              return std::array{15360u, 16384u, 2u, 0u}[i % 4];
          }},
+        // Memory gets the bits of a half, and addresses have no sign.
+        {R"(And r5.x = r1.x, 1
+            UIntToFloat r5.x = r5.x
+            AddFloat half r5.x = r5.x, 1.0
+            ShiftLeft r5.y = r1.x, 2
+            AtomicReturnExchange null, u0.x = r5.y, half r5.x
+            LoadRaw r3.x = r5.y, u0.xxxx)",
+         [](uint32_t i) { return i % 2 ? 0x4000u : 0x3C00u; }},
+        {R"(MultiplyAddUInt half r5.x = r1.x, 262148, 98304
+            MultiplyAddUInt r5.y = r1.x, 4, 32768
+            StoreElement g0.x = r5.y, r1.x, 4
+            MemoryAtomicAdd null = g0, half r5.x, half r2.x
+            LoadElement r3.x = r5.y, g0, 4)",
+         [](uint32_t i) { return 2 * i; }},
     };
     for (const Case& c : kCases)
         for (const OPTIMIZER_LEVEL level :
@@ -98,6 +112,7 @@ TEST(OpenCLShortIntegers, AreReadAlone)
                     client.kernel->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, UnsignedInteger,
                                                    false);
                     client.kernel->DeclareUAVTyped(2, SHADER_RESOURCE_TYPE::Texture2D, SignedInteger, false);
+                    client.kernel->DeclareRawSharedMemory(0, 32768 + 4 * kItems, 4);
                     std::string text = kBegin;
                     for (uint32_t i = 0; i <= kElements; ++i)
                         text += "Move x0[" + std::to_string(i) + "] = (" + std::to_string(100 + i) + ", " +
