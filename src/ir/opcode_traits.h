@@ -16,6 +16,7 @@ enum class IRTrait : uint8_t
     NotHoistable,    // stays in its block
     VariesByPlace,   // means something else at another place: depends on which channels are enabled there
     StopsSinking,    // looks at other channels, so that neither it nor what it reads may go into a branch
+    ReadsAnyChannel, // takes values of channels that the program names, also of those that wait elsewhere
     EndsBlock,       // nothing may follow it in its block
     EndsBlockAlone,  // the same, and nothing may stand before it
     MarksBlock,      // its block is treated as a whole

@@ -166,7 +166,8 @@ void EmitVec4Sample(EmitContext& code, const CIRSample& ir);
 // Whether it takes values of channels that are not enabled.
 inline bool ReadsDisabledChannels(const CIRInstruction& ir)
 {
-    return ir.noMask || (ir.kind == IRKind::Sample && As<CIRSample>(ir).sampling.servesNeighbours);
+    return ir.noMask || ir.Has(IRTrait::ReadsAnyChannel) ||
+           (ir.kind == IRKind::Sample && As<CIRSample>(ir).sampling.servesNeighbours);
 }
 
 } // namespace OXA

@@ -1,0 +1,84 @@
+// Lanes that wait elsewhere show the others what they had when these went another way, and find it there when
+// they go on.
+#include "device/compiler.h"
+#include "frontend/glcl/compute_kernel.h"
+#include "frontend/kernel_client.h"
+#include "shared/random_programs.h"
+
+namespace OXA {
+namespace {
+
+using TestTools::KernelClient;
+using TestTools::Surface;
+
+struct Case
+{
+    const char* what;
+    const char* text;     // leaves a number in r3.x; r0.x is the lane, r1.x its lowest bit, and r4.x 3 * r0.x
+    const char* function; // that it calls
+    uint32_t (*expected)(uint32_t lane);
+    uint32_t registers = 0; // of the chip for eight lanes, if few
+};
+
+// What each lane has in r3.x.
+std::vector<uint32_t> NumbersAfter(const Case& row, RenderCoreFamily family, uint32_t width,
+                                   bool sharesRegisters)
+{
+    KernelClient client(family);
+    if (row.registers != 0)
+        client.compiler->hardware.generalRegisters = row.registers * width / 8;
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, sharesRegisters)));
+    client.kernel->SetRequiredSimdWidth(width);
+    client.DeclareItems(width);
+    client.kernel->DeclareTemporaryRegisters(10);
+    client.Write("Move r0.x = v0.x\nMove r3.x = 0\nMultiplyInt null, r4.x = r0.x, 3\nAnd r1.x = r0.x, 1\n" +
+                 std::string(row.text) +
+                 "\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r3.x\nReturn\nLabel #0\n" + row.function +
+                 "\nReturn");
+    EXPECT_EQ(client.Compile(), ErrorCode::Success);
+    client.groupSize = {width, 1, 1};
+    client.Buffer(0) = Surface::Zeros(4 * width);
+    client.mayCopyUndefined = true;
+    client.Run({1, 1, 1});
+    return client.Buffer(0).Dwords();
+}
+
+TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
+{
+    constexpr Case kCases[] = {
+        {"registers that the other arm could use", R"(
+            If.NonZero r1.x
+            MultiplyAddInt r5.x = r0.x, r0.x, 7
+            MultiplyAddInt r6.x = r5.x, r0.x, 9
+            MultiplyAddInt r8.x = r6.x, r0.x, 9
+            MultiplyAddInt r9.x = r5.x, r8.x, 9
+            MultiplyAddInt r3.x = r9.x, r8.x, r6.x
+            And r3.x = r3.x, 255
+            Else
+            AddInt r7.x = r0.x, 1
+            LaneRead r3.x = r4.x, r7.x
+            EndIf)",
+         "",
+         [](uint32_t i) {
+             const uint32_t a = i * i + 7, b = a * i + 9, c = b * i + 9;
+             return i % 2 ? ((a * c + 9) * c + b) % 256 : 3 * (i + 1);
+         },
+         10},
+    };
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    for (const Case& row : kCases)
+        for (const RenderCoreFamily family : TestTools::kFamilies)
+            for (const uint32_t width : {8, 16})
+                for (const bool sharesRegisters : {false, true}) {
+                    std::vector<uint32_t> expected;
+                    for (uint32_t lane = 0; lane < width; ++lane)
+                        expected.push_back(row.expected(lane));
+                    EXPECT_EQ(NumbersAfter(row, family, width, sharesRegisters), expected)
+                        << row.what << ", family " << int(family) << (sharesRegisters ? ", shared" : "");
+                }
+}
+
+} // namespace
+} // namespace OXA
