@@ -6,6 +6,7 @@
 #include "frontend/random_kernels.h"
 #include "shared/kept_values.h"
 
+#include <array>
 #include <bit>
 #include <sstream>
 
@@ -34,10 +35,15 @@ enum Step : uint32_t
     Mix,
     Ballot,
     ActiveMask,
+    Give,          // something of its own to functions
+    TakeBack,      // that
     ReadFirst,     // of those who are there
     ReadOther,     // if it is there
     ReadNeighbour, // likewise
+    ReadGiven,     // by another one, likewise
+    ReadShown,     // by one that may have gone another way
     ReadRow,       // of a texture
+    ReadShownRow,  // the one that all were shown together
     ReadRun,       // of a buffer
     Look,          // at another one and at what all vote, for later
     Use,           // that
@@ -50,7 +56,7 @@ enum Step : uint32_t
 Step StepOf(uint32_t value, uint32_t width)
 {
     const auto step = static_cast<Step>(value % StepCount);
-    return width <= 16 || step < ReadFirst || step == ReadRow ? step : Mix;
+    return width <= 16 || step < ReadFirst || step == ReadRow || step == ReadShownRow ? step : Mix;
 }
 
 // How much of a state the others see.
@@ -70,8 +76,18 @@ bool IsLong(uint32_t value) { return value / StepCount / 32 % 4 == 1; }
 
 std::vector<uint32_t> StepsOfFunction()
 {
-    return {ActiveMask, ReadFirst, ReadOther + StepCount, ReadRow, Keep + 37 * StepCount};
+    return {ActiveMask, ReadFirst,    ReadOther + StepCount, ReadRow, ReadGiven + 3 * StepCount,
+            ReadShown,  ReadShownRow, Keep + 37 * StepCount};
 }
+
+// Between two parts of the program, all are shown something else.
+struct Shown
+{
+    uint32_t factor, row;
+    uint32_t NumberOf(uint32_t item) const { return factor * item + row; }
+};
+constexpr Shown kShown[] = {{77, 1}, {99, 4}};
+
 constexpr uint32_t kFirstKept = 20;
 
 // The lanes of a thread go through a program together, each set with what its mask says.
@@ -79,7 +95,9 @@ struct Thread
 {
     uint32_t width, first;
     std::vector<uint32_t> states, seen = std::vector<uint32_t>(width, 0);
+    std::vector<uint32_t> given = std::vector<uint32_t>(width, 0);
     std::vector<KeptValues> kept = std::vector<KeptValues>(width);
+    const Shown* shown = kShown;
 
     struct Loop
     {
@@ -159,6 +177,21 @@ struct Thread
             case ReadNeighbour:
                 found = isThere ? before[other] & PartOf(value).bits : 0;
                 break;
+            case Give:
+                given[i] = before[i] + value;
+                continue;
+            case TakeBack:
+                found = given[i];
+                break;
+            case ReadGiven:
+                found = isThere ? given[other] : 0;
+                break;
+            case ReadShown:
+                found = shown->NumberOf(first + (value / StepCount % 2 != 0 ? i % 2 : 1));
+                break;
+            case ReadShownRow:
+                found = Texel(first + i, shown->row) + Texel(first + i, shown->row + 1);
+                break;
             case ReadRow:
                 found = Texel(first + i, isLong ? 0 : row) + Texel(first + i, isLong ? 5 : row + 1);
                 break;
@@ -183,7 +216,7 @@ struct Thread
 };
 
 // The state is in r0.x, the lane in r0.y and the number of lanes in r0.z. The places of rows are in r4 to r7,
-// and that of the run is in r3.
+// and that of the run is in r3. What functions are given is in r10, and what all are shown in r11.
 class Writer : public TestTools::BranchingText
 {
 public:
@@ -230,6 +263,19 @@ public:
                         : std::string("LaneReadRelative") + part.size) +
                    " r2.x = r0.x, r0.x, " + distance + "\n" + CutTo(part) +
                    "ConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
+        case Give:
+            return "AddInt r10.x = r0.x, " + std::to_string(value) + "\n";
+        case TakeBack:
+            return next + "r10.x\n";
+        case ReadGiven:
+            return findOther + "LaneReadRelative r2.x = r10.x, r10.x, " + distance +
+                   "\nConditionalMove.NonZero r2.x = r2.w, r2.x, 0\n" + next + "r2.x\n";
+        case ReadShown:
+            return (value / StepCount % 2 != 0 ? "And r2.x = r0.y, 1\nLaneRead r2.x = r11.x, r2.x\n"
+                                               : "LaneRead r2.x = r11.x, 1\n") +
+                   next + "r2.x\n";
+        case ReadShownRow:
+            return "ReadSurfaceRow r2.xy = r11.zw, u1\nAddInt r2.x = r2.x, r2.y\n" + next + "r2.x\n";
         case ReadRow:
             if (IsLong(value))
                 return "ReadSurfaceRowWide r2.xyzw, r9.xy = r4.xy, u1\nAddInt r2.x = r2.x, r9.y\n" + next +
@@ -260,7 +306,19 @@ private:
 // Values that wait for the end in r14 to r17. In few registers others move to memory for them.
 constexpr uint32_t kKept = 16, kFewRegisters = 20; // for eight lanes
 
-uint32_t SumOfKept(uint32_t item) { return kKept * item + kKept * (kKept - 1) / 2; }
+uint32_t SumOfKept(uint32_t item)
+{
+    return kKept * item + kKept * (kKept - 1) / 2 + kShown[0].NumberOf(item) + kShown[1].NumberOf(item);
+}
+
+// The program in its parts. All lanes are together at the end of each.
+std::array<std::vector<Statement>, 3> PartsOf(const std::vector<Statement>& statements)
+{
+    std::array<std::vector<Statement>, 3> parts;
+    for (size_t i = 0; i < statements.size(); ++i)
+        parts[i * parts.size() / statements.size()].push_back(statements[i]);
+    return parts;
+}
 
 std::string FaultIn(const std::vector<Statement>& statements, const TestTools::KernelTarget& target,
                     bool hasFewRegisters)
@@ -270,6 +328,9 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     if (hasFewRegisters)
         client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
     client.level = target.level;
+    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2)));
     client.kernel->SetRequiredSimdWidth(width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
@@ -281,7 +342,17 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     Writer writer(width);
     if (target.family >= RenderCoreFamily::FamC && target.seed / 4 % 2 != 0)
         writer.UseJumpsTogether();
-    const std::string text = writer.Write(statements);
+    constexpr const char* kShownIn[] = {"r18", "r19"};
+    std::string shown; // behind the place in r2.x
+    for (uint32_t i = 0; i < std::size(kShown); ++i) {
+        const std::string reg = kShownIn[i], row = std::to_string(kShown[i].row);
+        shown += "MultiplyAddUInt " + reg + ".x = v0.x, " + std::to_string(kShown[i].factor) + ", " + row +
+                 "\nMove " + reg + ".z = r2.x\nMove " + reg + ".w = " + row + "\n";
+    }
+    const auto parts = PartsOf(statements);
+    std::string text;
+    for (uint32_t i = 0; i < parts.size(); ++i)
+        text += "Move r11 = " + std::string(kShownIn[i % 2]) + "\n" + writer.Write(parts[i]);
     const bool calls = text.find("Call") != text.npos;
     client.Write(R"(
         MultiplyAddUInt r0.x = v0.x, 40503, 12345
@@ -299,13 +370,14 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
         Move r6.yw = (0, 4, 0, 5)
         Move r7.yw = (0, 6, 0, 7)
         Move r8 = 0
+        Move r10 = 0
         Move r14 = v0.x
         AddInt r14 = r14, (0, 1, 2, 3)
         AddInt r15 = r14, 4
         AddInt r16 = r14, 8
         AddInt r17 = r14, 12
-        )" + KeptValues::Begin(kFirstKept) +
-                 text +
+        )" + shown +
+                 KeptValues::Begin(kFirstKept) + text +
                  R"(
         AddInt r14 = r14, r15
         AddInt r14 = r14, r16
@@ -313,6 +385,8 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
         AddInt r14.xy = r14, r14.zwzw
         AddInt r0.x = r0.x, r14.x
         AddInt r0.x = r0.x, r14.y
+        AddInt r0.x = r0.x, r18.x
+        AddInt r0.x = r0.x, r19.x
         ShiftLeft r2.x = v0.x, 2
         StoreRaw u0.x = r2.x, r0.x
         )" + (calls ? "Return\n" + writer.Function() : ""));
@@ -333,7 +407,10 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
         Thread thread{width, first, {}};
         for (uint32_t i = 0; i < width; ++i)
             thread.states.push_back((first + i) * 40503 + 12345);
-        thread.Follow(statements, ~0u >> (32 - std::min(width, kItems - first)));
+        for (uint32_t i = 0; i < parts.size(); ++i) {
+            thread.shown = &kShown[i % 2];
+            thread.Follow(parts[i], ~0u >> (32 - std::min(width, kItems - first)));
+        }
         for (uint32_t i = 0; i < width && first + i < kItems; ++i)
             if (const uint32_t found = client.Buffer(0).Dword(first + i);
                 found != thread.states[i] + SumOfKept(first + i)) {

@@ -45,9 +45,49 @@ std::vector<uint32_t> NumbersAfter(const Case& row, RenderCoreFamily family, uin
     return client.Buffer(0).Dwords();
 }
 
+// Each call brings another argument, and needs a place for it that is neither r6 nor r7.
+constexpr const char* kThreeCalls = R"(
+    Move r6.x = r4.x
+    AddInt r7.x = r4.x, 4096
+    If.NonZero r1.x
+    Call #0
+    EndIf
+    Move r4.x = r7.x
+    If.NonZero r1.x
+    Call #0
+    EndIf
+    Move r4.x = r6.x
+    If.NonZero r1.x
+    Call #0
+    EndIf
+    AddInt r3.x = r3.x, r6.x
+    AddInt r3.x = r3.x, r7.x)";
+
 TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
 {
     constexpr Case kCases[] = {
+        {"an argument that changes in a branch", R"(
+            Call #0
+            If.NonZero r1.x
+            LaneReadRelative r4.x = r4.x, r4.x, 0
+            AddInt r4.x = r4.x, 4096
+            Call #0
+            EndIf
+            AddInt r3.x = r4.x, r5.x)",
+         "And r5.x = r0.x, 2", [](uint32_t i) { return 3 * i + i % 2 * 4096 + (i & 2); }},
+        {"the same, read in the function", R"(
+            Call #0
+            If.NonZero r1.x
+            AddInt r4.x = r4.x, 4096
+            Call #0
+            EndIf
+            AddInt r3.x = r4.x, r5.x)",
+         "LaneReadRelative r5.x = r4.x, r4.x, 0", [](uint32_t i) { return 2 * (3 * i + i % 2 * 4096); }},
+        {"an argument of the third lane", kThreeCalls, "LaneRead r5.x = r4.x, 2\nAddInt r3.x = r3.x, r5.x",
+         [](uint32_t i) { return 6 * i + 4096 + i % 2 * (3 * 6 + 4096); }},
+        {"an argument of a lane that the program computes", kThreeCalls,
+         "And r5.x = r0.x, 6\nLaneRead r5.x = r4.x, r5.x\nAddInt r3.x = r3.x, r5.x",
+         [](uint32_t i) { return 6 * i + 4096 + i % 2 * (3 * 3 * (i & 6) + 4096); }},
         {"registers that the other arm could use", R"(
             If.NonZero r1.x
             MultiplyAddInt r5.x = r0.x, r0.x, 7

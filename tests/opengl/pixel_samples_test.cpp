@@ -2,6 +2,8 @@
 #include "device/compiler.h"
 #include "frontend/pixel_client.h"
 #include "shared/allocation_failure.h"
+#include "shared/il_textures.h"
+#include "shared/random_programs.h"
 
 #include <bit>
 
@@ -625,6 +627,64 @@ TEST(OpenGLPixelSamples, WaitsForItsMemoryAccesses)
             EXPECT_EQ(FencesOf(client), test.fences[generation]) << test.scope;
         }
     }
+}
+
+// Where pixels choose textures one by one, all of them have the coordinates. Those that missed the call keep
+// what an earlier one was given.
+TEST(Direct3DPixelSamples, LeavePixelsAloneThatMissACall)
+{
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    const auto list = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    TestTools::ParseIL(R"(
+        Move r0.xyz = v0.xxxx
+        Call #1
+        If.NonZero r1.x
+        Sample r2 = r0, t0, s0
+        MinimumFloat r2.x = r2.x, 50.0
+        MaximumFloat r0.x = r2.x, 100.0
+        Call #1
+        EndIf
+        Move o0 = r0.x
+        Return
+        Label #1
+        CompareFloat.Less r1.x = v0.x, 0.0
+        Return)",
+                       *list);
+    uint32_t kernels = 0, missed = 0;
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        PixelClient client(family, COMPILER_CLIENT_TYPE::Direct3D12);
+        client.DeclareInput(0, Usage::None, Mode::Linear);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::TextureCube,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(0, {});
+        for (const uint32_t reg : {0, 1, 2})
+            client.program->DeclareTemporaryRegister(reg);
+        for (uint32_t i = 0; i < list->GetInstructionCount(); ++i) {
+            CShaderInstruction& il = *list->GetInstruction(i);
+            if (il.GetHeader().opcode == ILOpcode::Sample) {
+                SShaderSourceRegisterToken texture = il.GetSourceRegister(1);
+                texture.nonUniformIndex = true;
+                il.SetSourceRegister(1, texture);
+            }
+            ASSERT_EQ(client.program->AddInstruction(il), ErrorCode::Success);
+        }
+        client.inputs[0] = {Plane{1, -1, 0}, Plane{1, 0, 0}, Plane{}, Plane{}};
+        client.units.textures[TestTools::kFirstTexture] = {.size = {64, 64, 1}};
+        ASSERT_TRUE(client.Compile());
+        for (const uint32_t kernel : {0, 1}) {
+            kernels += client.HasKernel(kernel);
+            if (client.HasKernel(kernel))
+                for (const PixelWrite& pixel : client.Run(kernel)) {
+                    const float input = client.InputAt(0, pixel.pixel)[0];
+                    EXPECT_EQ(std::bit_cast<float>(pixel.color[0]), input < 0 ? 100 : input)
+                        << "family " << int(family) << ", kernel " << kernel;
+                    missed += input >= 0;
+                }
+        }
+    }
+    EXPECT_GE(kernels, std::size(TestTools::kFamilies));
+    EXPECT_NE(missed, 0u);
 }
 
 TEST(OpenGLPixelSamples, CompilesEndCleanlyWithoutMemory)

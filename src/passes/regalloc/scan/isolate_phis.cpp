@@ -25,7 +25,8 @@ std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
     return definition->Source(0).Immediate();
 }
 
-// Lets an instruction run for the phi's channels, with the same plans for other widths.
+} // namespace
+
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 {
     ir.sourceIndex = phi.sourceIndex;
@@ -36,8 +37,6 @@ void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
     if (ir.narrowingClass != kNarrowedToOneRun)
         ir.narrowingClass = phi.narrowingClass;
 }
-
-} // namespace
 
 bool IsBareLoopEnd(const CBasicBlock& block)
 {
@@ -62,10 +61,10 @@ void CIsolatePhisPass::VisitProgram()
     for (const RefPtr<CIRFunction>& function : program.functions)
         if (function && !function->IsRecursive())
             MarkArgumentsForAll(*function);
-    bool hasCopies = false;
+    bool hasCopies = readsPastMerges_;
     if (mayFindLifetimes)
         ForEachBlock(program, [&](CBasicBlock& block) { hasCopies |= CopyAheadOf(block); });
-    if (hasCopies) {
+    if (hasCopies && mayFindLifetimes) {
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
         flagWriters_.Clear();
         ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
@@ -219,12 +218,6 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     return hasCopies;
 }
 
-// Whether calls lead to the block, which then has a phi for each argument.
-bool CIsolatePhisPass::IsFunctionEntry(const CBasicBlock& block)
-{
-    return &block == block.graph->entry || block.isSubroutineEntry;
-}
-
 // Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about
 // the dword that has its number.
 bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
@@ -233,42 +226,6 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
            (ir.kind == IRKind::ComputeSetup && ir.NeedsTiedSources()) ||
            ir.opcode == IROpcode::ScalarMaskWordAnd ||
            (ir.opcode == IROpcode::DeclareRegisterBlock && ir.noMask);
-}
-
-// Blocks of memory are found by the first channel's address, also in functions that others have called
-// without it. So it gets the arguments of every call, but in recursive functions it may still need its own.
-void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
-{
-    // Who asks for a channel that runs finds one of this call's. Others may still need what an earlier call
-    // had.
-    const auto readsRunningChannel = [this](const CIRInstruction& user) {
-        const CIRInstruction* const channel =
-            user.opcode == IROpcode::ChannelRead ? DefinitionOf(user.Source(1)) : nullptr;
-        return channel && channel->opcode == IROpcode::FirstEnabledChannel;
-    };
-    const auto isReadForAll = [&](const CIRInstruction& phi) {
-        for (const CIRInstruction& user : chains.UsersOf(phi.Destination(0).reg))
-            if (user.noMask && user.narrowingClass != kNarrowedToOneRun && !user.IsPhi() &&
-                !readsRunningChannel(user))
-                return true;
-        return false;
-    };
-    Array<CIRInstruction*> marked;
-    const auto mark = [&](CIRInstruction& phi) {
-        phi.SetPhiMark(true);
-        Check(marked.PushBack(&phi));
-    };
-    for (CBasicBlock& block : function.flowGraph->Blocks())
-        if (IsFunctionEntry(block))
-            for (CIRPhi& phi : block.Phis())
-                if (!phi.HasPhiMark() && isReadForAll(phi))
-                    mark(phi);
-    // Callers may pass on arguments of their own.
-    while (Ok(Status()) && !marked.Empty())
-        for (const SIRSource& source : marked.PopBack()->AllSources())
-            if (CIRInstruction* value = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
-                value && value->IsPhi() && IsFunctionEntry(*value->block) && !value->HasPhiMark())
-                mark(*value);
 }
 
 // A phi may hand its value on to other phis, in loops also to earlier ones.
@@ -358,6 +315,9 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
         return;
     }
     const bool keepsPlace = KeepsPlace(phi, webs);
+    for (SValueApart& value : apart)
+        if (blended_.Test(result))
+            value.value = BlendForCall(phi, *block.predecessors[value.source], value.value);
     chains.Unregister(phi);
     // Of all ways into a block, that from the code in front of it comes first, but it lies behind the others:
     // the copy for the last of them may serve it.
