@@ -83,6 +83,14 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
             EndIf
             AddInt r3.x = r4.x, r5.x)",
          "LaneReadRelative r5.x = r4.x, r4.x, 0", [](uint32_t i) { return 2 * (3 * i + i % 2 * 4096); }},
+        {"the same, read behind the calls as well", R"(
+            Call #0
+            If.NonZero r1.x
+            AddInt r4.x = r4.x, 4096
+            Call #0
+            EndIf
+            LaneReadRelative r3.x = r4.x, r4.x, 0)",
+         "LaneReadRelative r5.x = r4.x, r4.x, 0", [](uint32_t i) { return 3 * i + i % 2 * 4096; }},
         {"an argument of the third lane", kThreeCalls, "LaneRead r5.x = r4.x, 2\nAddInt r3.x = r3.x, r5.x",
          [](uint32_t i) { return 6 * i + 4096 + i % 2 * (3 * 6 + 4096); }},
         {"an argument of a lane that the program computes", kThreeCalls,

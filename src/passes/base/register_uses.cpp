@@ -78,7 +78,7 @@ bool CPass::FindsSameValue(const SIRSource& read, const CIRInstruction& ir,
 {
     const CIRInstruction* value = DefinitionOf(read);
     const bool isShared = value && (read.elementSelected || read.quadReplicated ||
-                                    (value->noMask && !ir.noMask) || ir.BlocksSinkingIntoUse());
+                                    value->noMask != ir.noMask || ir.BlocksSinkingIntoUse());
     return !isShared || IsInSameRound(*value, ir, reader);
 }
 
