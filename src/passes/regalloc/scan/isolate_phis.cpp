@@ -6,6 +6,7 @@
 #include "ir/type_codes.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/base/program_walks.h"
+#include "passes/regalloc/scan/merge_queries.h"
 
 #include <algorithm>
 
@@ -25,8 +26,7 @@ std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
     return definition->Source(0).Immediate();
 }
 
-} // namespace
-
+// Lets an instruction run for the phi's channels, with the same plans for other widths.
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 {
     ir.sourceIndex = phi.sourceIndex;
@@ -37,6 +37,8 @@ void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
     if (ir.narrowingClass != kNarrowedToOneRun)
         ir.narrowingClass = phi.narrowingClass;
 }
+
+} // namespace
 
 bool IsBareLoopEnd(const CBasicBlock& block)
 {
@@ -61,10 +63,10 @@ void CIsolatePhisPass::VisitProgram()
     for (const RefPtr<CIRFunction>& function : program.functions)
         if (function && !function->IsRecursive())
             MarkArgumentsForAll(*function);
-    bool hasCopies = readsPastMerges_;
+    bool hasCopies = false;
     if (mayFindLifetimes)
         ForEachBlock(program, [&](CBasicBlock& block) { hasCopies |= CopyAheadOf(block); });
-    if (hasCopies && mayFindLifetimes) {
+    if (hasCopies) {
         Check(FindLifetimes(program, {.count = program.context->registers.Bound()}));
         flagWriters_.Clear();
         ForEachBlock(program, [this](CBasicBlock& block) { NoteInstructions(block); });
@@ -218,6 +220,23 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     return hasCopies;
 }
 
+// Whether calls lead to the block, which then has a phi for each argument.
+bool CIsolatePhisPass::IsFunctionEntry(const CBasicBlock& block)
+{
+    return &block == block.graph->entry || block.isSubroutineEntry;
+}
+
+// Whether channels that wait while a subroutine runs still need what an earlier call brought.
+bool CIsolatePhisPass::IsNeededElsewhere(const CIRInstruction& phi)
+{
+    if (!phi.block->isSubroutineEntry)
+        return false;
+    for (const SWaitingPlace* place = phi.block->elsewhere; place; place = place->others)
+        if (ArrivingIn(*place->block).TestBit(phi.Destination(0).reg))
+            return true;
+    return false;
+}
+
 // Fields of a message header or an answer, or words of flags: whether a channel is enabled says nothing about
 // the dword that has its number.
 bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
@@ -226,6 +245,52 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
            (ir.kind == IRKind::ComputeSetup && ir.NeedsTiedSources()) ||
            ir.opcode == IROpcode::ScalarMaskWordAnd ||
            (ir.opcode == IROpcode::DeclareRegisterBlock && ir.noMask);
+}
+
+// Whether the reader takes values of channels that may wait elsewhere. Who asks for one that runs finds that
+// of this call.
+bool CIsolatePhisPass::ReadsWaitingChannels(const CIRInstruction& user, uint32_t reg) const
+{
+    const CIRInstruction* const channel =
+        user.opcode == IROpcode::ChannelRead ? DefinitionOf(user.Source(1)) : nullptr;
+    if (user.IsPhi() || (channel && channel->opcode == IROpcode::FirstEnabledChannel))
+        return false;
+    return (user.noMask && user.narrowingClass != kNarrowedToOneRun) || user.Has(IRTrait::ReadsAnyChannel) ||
+           std::ranges::any_of(user.Sources(), [reg](const SIRSource& source) {
+               return source.IsRegister(reg) && source.elementSelected;
+           });
+}
+
+// Blocks of memory are found by the first channel's address, and channels read others, also in functions that
+// some have called without them. So these get the arguments of every call, unless they still need their own:
+// in recursive functions, and behind calls of subroutines, which share their callers' registers.
+void CIsolatePhisPass::MarkArgumentsForAll(const CIRFunction& function)
+{
+    const auto isReadForAll = [this](const CIRInstruction& phi) {
+        const uint32_t reg = phi.Destination(0).reg;
+        for (const CIRInstruction& user : chains.UsersOf(reg))
+            if (ReadsWaitingChannels(user, reg))
+                return true;
+        return false;
+    };
+    Array<CIRInstruction*> marked;
+    const auto mark = [&](CIRInstruction& phi) {
+        if (phi.HasPhiMark() || !IsFunctionEntry(*phi.block) || IsNeededElsewhere(phi))
+            return;
+        phi.SetPhiMark(true);
+        Check(marked.PushBack(&phi));
+    };
+    for (CBasicBlock& block : function.flowGraph->Blocks())
+        if (IsFunctionEntry(block))
+            for (CIRPhi& phi : block.Phis())
+                if (isReadForAll(phi))
+                    mark(phi);
+    // Callers may pass on arguments of their own.
+    while (Ok(Status()) && !marked.Empty())
+        for (const SIRSource& source : marked.PopBack()->AllSources())
+            if (CIRInstruction* value = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+                value && value->IsPhi())
+                mark(*value);
 }
 
 // A phi may hand its value on to other phis, in loops also to earlier ones.
@@ -315,9 +380,6 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
         return;
     }
     const bool keepsPlace = KeepsPlace(phi, webs);
-    for (SValueApart& value : apart)
-        if (blended_.Test(result))
-            value.value = BlendForCall(phi, *block.predecessors[value.source], value.value);
     chains.Unregister(phi);
     // Of all ways into a block, that from the code in front of it comes first, but it lies behind the others:
     // the copy for the last of them may serve it.

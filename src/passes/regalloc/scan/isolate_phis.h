@@ -19,9 +19,6 @@ bool IsBareLoopEnd(const CBasicBlock& block);
 // The block that all channels come from; null where they have several ways.
 const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block);
 
-// Lets an instruction run for the phi's channels, with the same plans for other widths.
-void ServeLike(const CIRInstruction& phi, CIRInstruction& ir);
-
 // How many channels the copies for a phi write.
 uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi);
 
@@ -58,7 +55,11 @@ private:
     void NoteInstructions(CBasicBlock& block);
     CBasicBlock* FindBlockAhead(const CIRPhi& phi, uint32_t value) const;
     bool CopyAheadOf(CBasicBlock& block);
+    static bool IsFunctionEntry(const CBasicBlock& block);
     static bool HoldsSharedData(const CIRInstruction& ir);
+    static bool IsNeededElsewhere(const CIRInstruction& phi);
+    bool ReadsWaitingChannels(const CIRInstruction& user, uint32_t reg) const;
+    void MarkArgumentsForAll(const CIRFunction& function);
     void MarkMergesOf(const CIRInstruction& value);
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
@@ -80,16 +81,6 @@ private:
                     uint32_t from);
     CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
-    // --- Values that channels read from others, in values_for_all.cpp.
-    void MarkArgumentsForAll(const CIRFunction& function);
-    void ReadPastMerge(const CIRPhi& merge);
-    bool ReadsWaitingChannels(const CIRInstruction& user, uint32_t reg) const;
-    uint32_t FindOnlyValue(const CIRPhi& phi) const;
-    bool MayBlend(const CIRPhi& phi) const;
-    uint32_t BlendForCall(const CIRPhi& phi, CBasicBlock& block, uint32_t argument);
-    bool StaysFor(const CBasicBlock& place, const CIRInstruction& value) const;
-    bool NeedsEarlierArgument(const CIRPhi& phi, const CBasicBlock& call, uint32_t argument) const;
-
     CMergeWebs::SReads reads_;
     Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; no copies among them
     const CIRInstruction* copiedPhi_ = nullptr;
@@ -99,11 +90,7 @@ private:
     HashMap<uint32_t, bool> onlyFeedPhis_;     // by the registers of constants
     Array<SCopy> copies_;                      // still to be inserted
     Array<SValueApart> apart_;                 // in the order of their phis
-    // Arguments of subroutines that all channels get, though some that wait elsewhere still need an earlier
-    // one.
-    CDynamicBitSet blended_;
-    bool readsPastMerges_ = false; // values are needed for longer than their lifetimes say
-    bool passesMergesBy_ = false;  // copies read a phi's sources, not its result, which may lose its readers
+    bool passesMergesBy_ = false; // copies read a phi's sources, not its result, which may lose its readers
 };
 
 } // namespace OXA
