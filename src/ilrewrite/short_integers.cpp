@@ -205,9 +205,6 @@ private:
             SShaderSourceRegisterToken& read = step.Get()->GetSourceRegister(hasSign ? 2 : 0);
             read.negate = read.absolute = false;
             read.precision = ILPrecision::Full;
-            // Some lanes whose numbers others get wait elsewhere. See also SizeFromLanes.
-            if (IsCopied(il, s) && InfoOf(il.GetHeader()).Has(ILOpcodeInfo::OfWholeThread))
-                step.Get()->GetHeader().reserved |= kForAllLanes;
         }
         token = InPlaceOf(token, into);
     }
@@ -238,63 +235,9 @@ ErrorCode FitLabels(CShaderILFunction& function)
     });
 }
 
-// The size of what comes from other lanes, if the result is larger. They may wait elsewhere, where nothing
-// brings it into another form for them.
-ILPrecision SizeFromLanes(const CShaderInstruction& il)
-{
-    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
-    const ILCopied& copied = info.data.copied;
-    if (!info.Has(ILOpcodeInfo::OfWholeThread) || copied.end == 0)
-        return ILPrecision::Full;
-    const ILPrecision size = il.GetSourceRegister(copied.first).precision;
-    for (uint32_t s = copied.first; s < copied.end; ++s)
-        if (il.GetSourceRegister(s).precision != size)
-            return ILPrecision::Full;
-    return size > il.GetDestinationRegister(0).precision ? size : ILPrecision::Full;
-}
-
-//     LaneRead r1 = half r0, 3     ->     LaneRead half r7 = half r0, 3
-//                                         MoveUInt r1 = half r7
-ErrorCode WidenBehindLanes(SShaderILState& program, CShaderILFunction& function)
-{
-    bool isNeeded = false;
-    const ErrorCode status = ForEachInstruction(function, [&isNeeded](const CShaderInstruction& il) {
-        isNeeded |= SizeFromLanes(il) != ILPrecision::Full;
-        return ErrorCode::Success;
-    });
-    if (!Ok(status) || !isNeeded)
-        return status;
-    return RewriteFunction(program, function, [&program](CShaderInstructionList& old, CILEmitter& emit) {
-        for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
-            const CShaderInstruction& il = *old.GetInstruction(i);
-            const ILPrecision size = SizeFromLanes(il);
-            if (size == ILPrecision::Full) {
-                emit.Move(old, i);
-                continue;
-            }
-            const uint32_t number = DeclareNewTemporary(program);
-            SShaderDestinationRegisterToken written(ILRegister::Temporary, number,
-                                                    il.GetDestinationRegister(0).writeMask);
-            SShaderSourceRegisterToken read(ILRegister::Temporary, number);
-            written.precision = read.precision = size;
-            emit.InPlaceOf(il);
-            emit.Copy(il);
-            if (CShaderInstruction* const copy = emit.Last())
-                copy->SetDestinationRegister(0, written);
-            emit.Op(Op::MoveUInt).DstOf(il).Src(read);
-        }
-    });
-}
-
 } // namespace
 
-ErrorCode FitShortIntegers(SShaderILState& program)
-{
-    return ForEachFunction(program, [&program](CShaderILFunction& function) {
-        const ErrorCode status = FitLabels(function);
-        return Ok(status) ? WidenBehindLanes(program, function) : status;
-    });
-}
+ErrorCode FitShortIntegers(SShaderILState& program) { return ForEachFunction(program, FitLabels); }
 ErrorCode ReadShortIntegers(SShaderILState& program) { return ShortIntegerReads(program).Run(); }
 
 } // namespace OXA

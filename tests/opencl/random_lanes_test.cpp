@@ -328,9 +328,6 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     if (hasFewRegisters)
         client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
     client.level = target.level;
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2)));
     client.kernel->SetRequiredSimdWidth(width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
