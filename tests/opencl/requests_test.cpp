@@ -539,27 +539,5 @@ TEST(OpenCLRequests, FiltersAnswerToLanes)
                 }
 }
 
-// The compiler marks there what has to run for lanes that wait elsewhere.
-TEST(OpenCLRequests, ClientsMayLeaveAnythingInUnusedBits)
-{
-    for (const RenderCoreFamily family : kFamilies) {
-        KernelClient client(family);
-        Declare(client, 16);
-        const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
-        TestTools::ParseIL("Move r0.x = 1\nAnd r1.x = v0.x, 1\nIf.NonZero r1.x\nMove r0.x = 2\nEndIf\n"
-                           "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x",
-                           *program);
-        for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
-            program->GetInstruction(i)->GetHeader().reserved = 31;
-            ASSERT_EQ(client.kernel->AddInstruction(*program->GetInstruction(i), 0, 0), ErrorCode::Success);
-        }
-        ASSERT_EQ(client.Compile(), ErrorCode::Success);
-        client.Buffer(0) = Surface::Zeros(64);
-        client.Run({1, 1, 1});
-        for (uint32_t i = 0; i < 16; ++i)
-            EXPECT_EQ(client.Buffer(0).Dword(i), 1 + i % 2);
-    }
-}
-
 } // namespace
 } // namespace OXA

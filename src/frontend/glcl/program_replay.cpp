@@ -187,6 +187,7 @@ private:
 
     ErrorCode Finish(CShaderInstruction& instruction)
     {
+        instruction.GetHeader().reserved = 0;
         if (from_.needsPrecise)
             instruction.GetHeader().precise = true;
         if (instruction.GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
