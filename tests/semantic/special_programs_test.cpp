@@ -234,8 +234,8 @@ TEST(Programs, ReadDenormalConstantsAsTheHardwareDoes)
         MoveInt r4 = 0
         MoveInt r5 = 0)";
     const auto ask = [&text](const std::string& values, const std::string& results) {
-        for (const std::string& operation :
-             {"MoveFloat r6 = -" + values, "MoveFloat r6 = |" + values + "|", "SignFloat r6 = " + values})
+        for (const std::string& operation : {"MoveFloat r6 = -" + values, "MoveFloat r6 = |" + values + "|",
+                                             "MoveFloat sat r6 = " + values, "SignFloat r6 = " + values})
             text += "\n" + operation + "\nMultiplyAddInt " + results + " = " + results + ", 3, r6";
         for (const char* relation : {"Less", "Equal", "GreaterEqual"}) {
             const std::string next = "\nMultiplyAddInt " + results + " = " + results + ", 3, ";

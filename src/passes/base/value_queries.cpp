@@ -6,6 +6,7 @@
 #include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
+#include "ir/values/value_fold.h"
 #include "ir/values/value_identity.h"
 #include "passes/base/pass.h"
 
@@ -95,6 +96,8 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         if (isPacked || !IsFloat(loaded.type))
             return {};
         value = std::bit_cast<uint32_t>(SaturateFloat(std::bit_cast<float>(value)));
+        if (IsDenormal(std::bit_cast<float>(value)))
+            return {}; // the chip may have made it 0
     }
     const IRDataType type = ir.GetSourceDataType(source);
     if (!IsFloat(loaded.type) && !FitsPacking(value, std::max(loaded.packing, read.packing), read, type))
