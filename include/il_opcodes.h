@@ -27,16 +27,17 @@ namespace OXA {
 //
 // Lanes that took different ways meet again at EndIf, EndLoop and EndSwitch, and in the next round of a loop.
 // Those that fall into a case meet the ones that enter there. LaneBallot and its like tell of the lanes that
-// are there. Discarded pixels go on, though not in loops without a counter: LaneRead finds what they compute,
-// but they change no memory.
+// are there. Of one that waits elsewhere LaneRead finds what it had before: what was computed since, on the way
+// that it didn't take, means nothing for it. Discarded pixels go on, though not in loops without a counter:
+// LaneRead finds what they compute, but they change no memory.
 //
 // 0 is no null address of shared and private memory, whose first variables lie there, unless the kernel
 // reaches any memory (AccessesAnyMemory): take NullAddress and AddressCompareNull.
 //
 // Some operations have no form for 32 lanes: DivideFloatMacro and SquareRootFloatMacro, LaneRead and its like,
 // runs of buffers, blocks of surfaces, and most that build or answer requests. Programs with one don't compile
-// if their groups wait at barriers and find room at no other width: on FamC and FamD, those with more than 448
-// to 896 items, as the chip has it.
+// if their groups wait at barriers and find room at no other width: those with more than 448 to 896 items, as
+// the chip has it.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
