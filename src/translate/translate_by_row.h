@@ -3,6 +3,7 @@
 
 #include "il/nesting.h"
 #include "il/opcode_table.h"
+#include "il_instruction.h"
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
 #include "translate/translator.h"

@@ -145,9 +145,8 @@ TEST(MadeOperations, ReadTheSignThatTheirMeaningHas)
         if (!operation || !IsInteger(operation->reads))
             continue;
         for (uint32_t s = 0; s < info.sources; ++s)
-            if (info.data.ReadAs(s) != ILData::None)
-                EXPECT_EQ(info.data.ReadAs(s), operation->reads)
-                    << TestTools::NameOf(info.opcode) << ", " << s;
+            EXPECT_TRUE(info.data.ReadAs(s) == ILData::None || info.data.ReadAs(s) == operation->reads)
+                << TestTools::NameOf(info.opcode) << ", " << s;
     }
 }
 
