@@ -336,6 +336,45 @@ TEST(UniformValues, EndInSubroutinesThatSomeChannelsCall)
     }
 }
 
+// The call in front seems to return into the inner loop, past the outer one, which some channels leave early.
+TEST(UniformValues, DifferInLoopsWithCallsWithinOthers)
+{
+    const IRProgramText program(R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarMove r2 = 5
+          ScalarCompareU32 ; r3 = r1, 4 {less}
+          ScalarCompareU32 ; r5 = r2, 4 {less}
+          If = 0, 0; r3
+        b1 -> b8
+          SubroutineCall = L1, 0, r60
+        b2 -> b3
+          EndIf = 0
+        b3 loop 1 -> b4
+          Phi r6 = r2, r4
+          LoopStart
+        b4 loop 2 -> b5, b7
+          LoopBreakConditional = 0, 0; r5
+        b5 loop 2 -> b8
+          SubroutineCall = L1, 0, r60
+        b6 loop 2 -> b4
+          LoopEnd = 0
+        b7 loop 1 -> b3, b10
+          ScalarAddS32 r4 = r6, 1
+          LoopEndConditional = 0; r3
+        b8 -> b9
+          SubroutineEntry = 0
+        b9 -> b2, b6
+          SubroutineReturn = 0, r60
+        b10
+          KeepAlive = r4)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    const CIRInstruction& round = *program->chains.Definition(4);
+    EXPECT_NE(round.block->controlLevel, kUniform);
+    EXPECT_EQ(round.narrowingClass, 0);
+}
+
 TEST(UniformValues, EndWhereChannelsPart)
 {
     const IRProgramText program(R"(

@@ -49,7 +49,9 @@ void CUniformValuesPass::VisitFunction(CIRFunction& function)
         !Check(branchLevels_.Resize(graph_->BlockCount())) || !Check(open_.Reset(*graph_)))
         return;
     hasLoops_ = false;
-    for (CBasicBlock* block : graph_->ForwardOrder()) {
+    followsCode_ = graph_->hasSubroutines && !graph_->hasGotos;
+    const Array<CBasicBlock*>& code = graph_->Tables().code;
+    for (CBasicBlock* block : followsCode_ ? std::span(code.begin(), code.end()) : graph_->ForwardOrder()) {
         FindLoop(*block);
         if (const CIRInstruction* last = block->Instructions().Last();
             last && last->opcode == IROpcode::SubroutineReturn)
@@ -113,24 +115,32 @@ void CUniformValuesPass::SettleAsVarying(const CIRInstruction& ir)
 
 // --- Loops.
 
-// A block is in the loop of its dominator, unless it is a header itself, or its depth says that loops have
+// A subroutine seems to return behind every call. So a loop with calls seems to have other ways in, which its
+// dominators allow for, but not its place in the code.
+const CBasicBlock* CUniformValuesPass::BlockBefore(const CBasicBlock& block) const
+{
+    return followsCode_ ? block.previous : block.ImmediateDominator();
+}
+
+// A block is in the loop of the one before, unless it is a header itself, or its depth says that loops have
 // ended. The blocks in front of it know their loops already.
 void CUniformValuesPass::FindLoop(const CBasicBlock& block)
 {
-    const CBasicBlock* dominator = block.ImmediateDominator();
+    const CBasicBlock* const before = BlockBefore(block);
     const uint32_t depth = GetBlockLoopDepth(block);
-    const bool isHeader =
+    const bool isStart = !before || GetBlockLoopDepth(*before) < depth;
+    const bool isReachedAgain =
         std::ranges::any_of(graph_->Tables().predecessors.Of(block.number),
-                            [&](uint32_t before) { return places_[before].order >= block.order; });
+                            [&](uint32_t from) { return places_[from].order >= block.order; });
+    const bool isHeader = followsCode_ ? isStart && depth != 0 : isReachedAgain;
     places_[block.number] = {block.order, depth};
-    const CBasicBlock* around = dominator ? LoopOf(*dominator).header : nullptr;
+    const CBasicBlock* around = before ? LoopOf(*before).header : nullptr;
     while (around && GetBlockLoopDepth(*around) + isHeader > depth)
         around = LoopOf(*around).around;
-    hasLoops_ |= isHeader;
+    hasLoops_ |= isReachedAgain;
     Loop& loop = LoopOf(block);
     loop = isHeader ? Loop{&block, around} : Loop{around, around ? LoopOf(*around).around : nullptr};
-    const bool isStart = !dominator || GetBlockLoopDepth(*dominator) < depth;
-    loop.start = isStart ? &block : &FindStart(*dominator, depth);
+    loop.start = isStart ? &block : &FindStart(*before, depth);
 }
 
 // Marks loops none of whose blocks dominates the others. Up to the jump back, their blocks run while the
@@ -166,8 +176,8 @@ ErrorCode CUniformValuesPass::FindLoopsWithSeveralEntries()
 const CBasicBlock& CUniformValuesPass::FindStart(const CBasicBlock& block, uint32_t depth) const
 {
     const CBasicBlock* start = LoopOf(block).start;
-    while (start->ImmediateDominator() && GetBlockLoopDepth(*start->ImmediateDominator()) >= depth)
-        start = LoopOf(*start->ImmediateDominator()).start;
+    for (const CBasicBlock* before; (before = BlockBefore(*start)) && GetBlockLoopDepth(*before) >= depth;)
+        start = LoopOf(*before).start;
     return *start;
 }
 
@@ -261,12 +271,12 @@ const CBasicBlock* CUniformValuesPass::FindLoopThatEnds(const CBasicBlock& block
         if (places_[before].depth <= depth)
             continue;
         const CBasicBlock* const start = &FindStart(*graph_->Tables().code[before], depth + 1);
-        if (!start->ImmediateDominator() || (loop && start != loop))
+        if (!BlockBefore(*start) || (loop && start != loop))
             return nullptr;
         loop = start;
     }
     const bool meetsAll = loop && CFlowGraph::PostDominates(block, *loop) &&
-                          CFlowGraph::PostDominates(*loop, *loop->ImmediateDominator());
+                          CFlowGraph::PostDominates(*loop, *BlockBefore(*loop));
     return meetsAll ? loop : nullptr;
 }
 
@@ -279,7 +289,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     if (block.isSubroutineEntry)
         return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.order;
     if (const CBasicBlock* loop = FindLoopThatEnds(block))
-        return levelOf(*loop->ImmediateDominator());
+        return levelOf(*BlockBefore(*loop));
 
     const CBasicBlock* dominator = block.ImmediateDominator();
     const uint32_t depth = GetBlockLoopDepth(block);
@@ -287,7 +297,7 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     if (dominator && dominator->ImmediatePostDominator() == &block && GetBlockLoopDepth(*dominator) == depth)
         return levelOf(*dominator);
     if (dominator && GetBlockLoopDepth(*dominator) > depth)
-        dominator = FindStart(*dominator, depth + 1).ImmediateDominator();
+        dominator = BlockBefore(FindStart(*dominator, depth + 1));
     const Level around = dominator ? Meet(levelOf(block), levelOf(*dominator)) : levelOf(block);
     const Level level = MeetBranches(block, around);
     return level == kNowhere ? block.order : level;

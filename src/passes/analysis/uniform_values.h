@@ -34,11 +34,12 @@ private:
         const CBasicBlock* start = nullptr;  // FindStart at the depth of the block
         bool isApart = false; // some loop around the block JumpsBackApart or has several entries
     };
+    const CBasicBlock* BlockBefore(const CBasicBlock& block) const;
     void FindLoop(const CBasicBlock& block);
     ErrorCode FindLoopsWithSeveralEntries();
     Loop& LoopOf(const CBasicBlock& block) const { return loops_[block.order]; }
-    // The block by which control entered the loop of this depth around the block: the last one up the
-    // dominators that isn't less deep.
+    // The block by which control entered the loop of this depth around the block: the last one that isn't
+    // less deep, from each to the one before.
     const CBasicBlock& FindStart(const CBasicBlock& block, uint32_t depth) const;
     // Whether the innermost loop around `as` is around the block, too.
     bool IsInSameLoop(const CBasicBlock& block, const CBasicBlock& as) const;
@@ -86,6 +87,7 @@ private:
     Array<Place> places_;
     Array<const CBasicBlock*> returns_; // the last blocks of subroutines
     bool hasLoops_ = false;
+    bool followsCode_ = false; // see BlockBefore
     uint32_t rounds_ = 0;
     bool isStable_ = false;
 };
