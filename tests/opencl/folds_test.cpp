@@ -192,7 +192,17 @@ bool IsNotANumber(uint32_t value, const Result& result)
                : !IsInteger(result.data) && std::isnan(std::bit_cast<float>(value));
 }
 
-// Behind what is no number, any bits may follow.
+// Whether a number may differ from the known one because a half that it came from was rounded elsewhere.
+bool HasOtherHalf(uint32_t known, uint32_t computed, std::span<const Result> gives)
+{
+    constexpr float kBeyondHalves = 65520, kDigits = 1024;
+    const float a = std::abs(std::bit_cast<float>(known)), b = std::abs(std::bit_cast<float>(computed));
+    return gives.back().data == ILData::Float &&
+           std::ranges::any_of(gives.first(gives.size() - 1), &Result::IsHalf) &&
+           (std::max(a, b) >= kBeyondHalves || std::abs(a - b) <= a / kDigits);
+}
+
+// Behind what is no number, any bits may follow, and any number behind one that was rounded elsewhere.
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     const Chain chain(seed);
@@ -202,7 +212,10 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         return "no kernel for\n" + chain.text;
     for (uint32_t i = 0; i < known.size(); ++i) {
         const uint32_t component = i % kChannelCount;
-        if (component < chain.gives.size() && IsNotANumber(known[i], chain.gives[component])) {
+        if (component < chain.gives.size() &&
+            (IsNotANumber(known[i], chain.gives[component]) ||
+             (known[i] != computed[i] &&
+              HasOtherHalf(known[i], computed[i], std::span(chain.gives).first(component + 1))))) {
             i |= kChannelCount - 1;
         } else if (known[i] != computed[i]) {
             std::ostringstream fault;

@@ -1,7 +1,5 @@
 // What the lanes of one thread tell each other: sub-groups, as kernels call them.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
-#include "shared/random_programs.h"
 
 #include <bit>
 
@@ -267,54 +265,6 @@ TEST(OpenCLLanes, KnowTheirThread)
                         << "item " << i << ", result " << r;
             }
         });
-}
-
-// Odd lanes call a function once more, with a variable that they changed. Even ones still have theirs.
-TEST(OpenCLLanes, KeepWhatOthersCallWith)
-{
-    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
-    for (const RenderCoreFamily family :
-         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        for (const uint32_t width : {8, 16}) {
-            SCOPED_TRACE(testing::Message()
-                         << "generation " << static_cast<int>(family) << ", width " << width);
-            KernelClient client(family);
-            client.kernel->SetRequiredSimdWidth(width);
-            client.DeclareItems(kItems);
-            client.kernel->DeclareTemporaryRegisters(5);
-            CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-            EXPECT_TRUE(
-                Ok(shader.SetCompileControl(static_cast<uint32_t>(CompileControl::ConvertSubroutines), 1)));
-            client.Write(R"(
-                AddInt r3.x = v0.x, 100
-                Move r4.x = 0
-                Call #0
-                And r1.x = v0.x, 1
-                If.NonZero r1.x
-                    MultiplyAddUInt r3.x = r3.x, 3, r4.x
-                    Call #0
-                Else
-                    LaneReadRelative r3.x = r3.x, r3.x, 0
-                EndIf
-                ShiftLeft r1.x = v0.x, 2
-                StoreRaw u0.x = r1.x, r3.x
-                Return
-                Label #0
-                Move r2.x = v0.x
-                Loop
-                    BreakConditional.Zero r2.x
-                    AddInt r2.x = r2.x, -1
-                    AddInt r4.x = r4.x, 1
-                EndLoop
-                Return)");
-            ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
-            client.mayCopyUndefined = true;
-            client.Run({1, 1, 1});
-            for (uint32_t i = 0; i < kItems; ++i)
-                EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 ? 3 * (100 + i) + i : 100 + i) << i;
-        }
 }
 
 // By their numbers. The first one has the thread's header, whose second dword says which group it is.

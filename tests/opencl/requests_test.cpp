@@ -27,8 +27,15 @@ void Declare(KernelClient& client, uint32_t items)
     client.groupSize = {items, 1, 1};
 }
 
+struct Outcome
+{
+    std::vector<uint32_t> lanes, image;
+
+    bool operator==(const Outcome&) const = default;
+};
+
 // Runs a program whose sixteen lanes leave a value each in r7.x. In r0 they find numbers of their own.
-std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
+Outcome OutcomeOf(RenderCoreFamily family, const std::string& text)
 {
     KernelClient client(family);
     Declare(client, 16);
@@ -62,7 +69,12 @@ std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
     client.mayCopyUndefined = true;
     if (!client.code.empty() && text.find("Target") == std::string::npos)
         client.Run({1, 1, 1});
-    return client.Buffer(0).Dwords();
+    return {client.Buffer(0).Dwords(), client.Buffer(1).Dwords()};
+}
+
+std::vector<uint32_t> LanesOf(RenderCoreFamily family, const std::string& text)
+{
+    return OutcomeOf(family, text).lanes;
 }
 
 // What the program's r0 holds as a dword of an answer.
@@ -137,7 +149,7 @@ TEST(OpenCLRequests, ReadLanesThatWait)
         MultiplyAddUInt half r2.zw = r2.yyyy, (0, 0, 65537, 1048592), 0
         Move r3.xyz = (64, 48, 3, 0)
         )";
-    const std::string image = "\nReadSurfaceRow r7.x = r3.yz, u1", shared = R"(
+    const std::string shared = R"(
         Synchronise.group.shared
         ShiftLeft r4.x = v0.x, 4
         LoadRaw r7 = r4.x, g0
@@ -161,10 +173,10 @@ TEST(OpenCLRequests, ReadLanesThatWait)
         {FamC, "JoinNeighbourHalves r7.x = half r2.x, half r2.x"},
         {FamC, "ResponseWord4 r7.x = x0[half r2.z].xyzw"},
         {FamA, "ReadSurfaceRow r7.x = half r2.wz, u1"},
-        {FamA, "WriteSurfaceRow u1.x = half r2.wz, x0[half r2.z].x", image},
-        {FamA, "WriteSurfaceRow u1.x = r3.yz, half r2.x", image},
+        {FamA, "WriteSurfaceRow u1.x = half r2.wz, x0[half r2.z].x"},
+        {FamA, "WriteSurfaceRow u1.x = r3.yz, half r2.x"},
         {FamA, "ReadBlock4 r7.xyzw = half r2.wz, u1, 8, 2"},
-        {FamA, "WriteBlock4 u1.xyzw = half r2.wz, 8, 2, half r2.xzzz", image},
+        {FamA, "WriteBlock4 u1.xyzw = half r2.wz, 8, 2, half r2.xzzz"},
         {FamA, "RequestToShared r3.x = half r2.zzzz, half r2.wzzz, half r2.zwzw, t0, t1, s0", shared},
         {FamB,
          "BestOfFourRequestsToShared r3.x = half r2.zzzz, half r2.zzzz, half r2.zwzw, half r2.x, t0, t1, s0",
@@ -178,13 +190,14 @@ TEST(OpenCLRequests, ReadLanesThatWait)
         for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
             if (family < row.first)
                 continue;
-            const auto valuesOf = [&](const std::string& text) {
-                std::vector<uint32_t> lanes = LanesOf(family, begin + text + row.end);
+            const auto outcomeOf = [&](const std::string& text) {
+                Outcome outcome = OutcomeOf(family, begin + text + row.end);
                 if (row.end.empty()) // the first lane has none
-                    lanes.erase(lanes.begin());
-                return lanes;
+                    outcome.lanes.erase(outcome.lanes.begin());
+                return outcome;
             };
-            EXPECT_EQ(valuesOf("If.NonZero v0.x\n" + std::string(row.text) + "\nEndIf"), valuesOf(row.text))
+            EXPECT_TRUE(outcomeOf("If.NonZero v0.x\n" + std::string(row.text) + "\nEndIf") ==
+                        outcomeOf(row.text))
                 << row.text << ", generation " << static_cast<int>(family);
         }
 }

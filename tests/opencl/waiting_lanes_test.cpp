@@ -91,6 +91,25 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
             EndIf
             LaneReadRelative r3.x = r4.x, r4.x, 0)",
          "LaneReadRelative r5.x = r4.x, r4.x, 0", [](uint32_t i) { return 3 * i + i % 2 * 4096; }},
+        {"a variable, while others go on to change theirs in a function that counts", R"(
+            AddInt r6.x = r0.x, 100
+            Move r5.x = 0
+            Call #0
+            If.NonZero r1.x
+            MultiplyAddUInt r6.x = r6.x, 3, r5.x
+            Call #0
+            Else
+            LaneReadRelative r6.x = r6.x, r6.x, 0
+            EndIf
+            Move r3.x = r6.x)",
+         R"(
+            Move r7.x = r0.x
+            Loop
+            BreakConditional.Zero r7.x
+            AddInt r7.x = r7.x, -1
+            AddInt r5.x = r5.x, 1
+            EndLoop)",
+         [](uint32_t i) { return i % 2 ? 3 * (100 + i) + i : 100 + i; }},
         {"an argument of the third lane", kThreeCalls, "LaneRead r5.x = r4.x, 2\nAddInt r3.x = r3.x, r5.x",
          [](uint32_t i) { return 6 * i + 4096 + i % 2 * (3 * 6 + 4096); }},
         {"an argument of a lane that the program computes", kThreeCalls,

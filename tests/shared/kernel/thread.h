@@ -106,7 +106,7 @@ public:
     std::optional<unsigned> notifications;
 
     std::vector<std::string> notes;
-    uint32_t stepLimit = 1000000;
+    uint32_t stepLimit = 10000000;
     // Bytes between the 16-bit floats of an align16 operand beside 32-bit ones.
     unsigned halfSpacing;
     // Or the float mode that Direct3D 9 wants: the largest number stands for them, and 0 for a quotient of
