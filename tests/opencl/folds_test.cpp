@@ -90,6 +90,7 @@ struct Result
 {
     ILData data;
     Size size;
+    bool readsHalf = false;
 
     bool IsHalf() const { return size.bits == 16 && (data == ILData::Float || data == ILData::Half); }
     bool IsFloat() const { return data == ILData::Float || IsHalf(); }
@@ -135,10 +136,12 @@ private:
                                             ? "null"
                                             : (info.data.result == ILData::Float && Chance(6) ? "sat " : "") +
                                                   std::string(result.size.text) + "r5." + "xyzw"[component]);
+        const size_t sources = text.size();
         for (uint32_t s = 0; s < info.sources; ++s)
             text += (s ? ", " : " = ") + (info.data[s] == ILData::Untyped && !result.size.IsWhole()
                                               ? ResultText(copied)
                                               : SourceText(info.data[s], component));
+        result.readsHalf = text.find("half ", sources) != std::string::npos;
         gives.push_back(result);
         text += "\nOr r6." + std::string(1, "xyzw"[component]) + " = " + ResultText(component) + ", 0\n";
     }
@@ -192,17 +195,8 @@ bool IsNotANumber(uint32_t value, const Result& result)
                : !IsInteger(result.data) && std::isnan(std::bit_cast<float>(value));
 }
 
-// Whether a number may differ from the known one because a half that it came from was rounded elsewhere.
-bool HasOtherHalf(uint32_t known, uint32_t computed, std::span<const Result> gives)
-{
-    constexpr float kBeyondHalves = 65520, kDigits = 1024;
-    const float a = std::abs(std::bit_cast<float>(known)), b = std::abs(std::bit_cast<float>(computed));
-    return gives.back().data == ILData::Float &&
-           std::ranges::any_of(gives.first(gives.size() - 1), &Result::IsHalf) &&
-           (std::max(a, b) >= kBeyondHalves || std::abs(a - b) <= a / kDigits);
-}
-
-// Behind what is no number, any bits may follow, and any number behind one that was rounded elsewhere.
+// Behind what is no number, any bits may follow. So may any number behind a half on late chips, which round
+// some of them where they are computed, and others where they are read.
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     const Chain chain(seed);
@@ -212,10 +206,11 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         return "no kernel for\n" + chain.text;
     for (uint32_t i = 0; i < known.size(); ++i) {
         const uint32_t component = i % kChannelCount;
-        if (component < chain.gives.size() &&
-            (IsNotANumber(known[i], chain.gives[component]) ||
-             (known[i] != computed[i] &&
-              HasOtherHalf(known[i], computed[i], std::span(chain.gives).first(component + 1))))) {
+        const bool mayDiffer =
+            component < chain.gives.size() && (IsNotANumber(known[i], chain.gives[component]) ||
+                                               (known[i] != computed[i] && chain.gives[component].readsHalf &&
+                                                family >= RenderCoreFamily::FamC));
+        if (mayDiffer) {
             i |= kChannelCount - 1;
         } else if (known[i] != computed[i]) {
             std::ostringstream fault;
