@@ -107,7 +107,8 @@ void CILEmitter::InPlaceOf(const CShaderInstruction& instruction)
 void CILEmitter::InFrontOf(const CShaderInstruction& instruction)
 {
     InPlaceOf(instruction);
-    if (InfoOf(instruction.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes))
+    const SShaderOpcodeToken& header = instruction.GetHeader();
+    if (InfoOf(header).Has(ILOpcodeInfo::ReadsWaitingLanes) || RunsForAllLanes(header))
         marks_ = kForAllLanes;
 }
 
