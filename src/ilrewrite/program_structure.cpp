@@ -104,6 +104,7 @@ private:
             if (!emit)
                 return emit.Status();
             CShaderInstruction& added = *body->GetInstruction(body->GetInstructionCount() - 1);
+            added.GetHeader().reserved = 0; // for marks of the compiler's own, whatever clients have there
             if (added.GetHeader().opcode == ILOpcode::InterfaceBodyLabel)
                 added.SetLabel(function->Number());
         }

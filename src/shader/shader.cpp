@@ -50,7 +50,6 @@ ErrorCode CShader::AddInstruction(CShaderInstruction& instruction, uint32_t loca
         instruction.SetILInstructionIndex(index);
         sourceInstructions_ = index;
     }
-    instruction.GetHeader().reserved = 0; // has marks of the compiler's own
     return Current().mainProgram->AddInstruction(instruction);
 }
 

@@ -11,8 +11,9 @@ template <class Client, class AddInstruction>
 void WriteWithUnusedBits(Client& client, AddInstruction add)
 {
     const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
-    ParseIL("Move r0.x = 1\nAnd r1.x = v0.x, 1\nIf.NonZero r1.x\nMove r0.x = 2\nEndIf\n"
-            "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x",
+    ParseIL("Move r0.x = 1\nAnd r1.x = v0.x, 1\nIf.NonZero r1.x\nMove r0.x = 2\nCall #0\nEndIf\n"
+            "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x\nReturn\n"
+            "Label #0\nAddInt r0.x = r0.x, 5\nReturn",
             *program);
     for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
         program->GetInstruction(i)->GetHeader().reserved = 31;
@@ -24,9 +25,10 @@ void WriteWithUnusedBits(Client& client, AddInstruction add)
 template <class Client>
 void ExpectLanesOfTheirOwn(Client& client)
 {
+    client.mayCopyUndefined = true;
     client.Run({1, 1, 1});
     for (uint32_t i = 0; i < kItems; ++i)
-        EXPECT_EQ(client.Buffer(0).Dword(i), 1 + i % 2) << i;
+        EXPECT_EQ(client.Buffer(0).Dword(i), 1 + i % 2 * 6) << i;
 }
 
 TEST(UnusedBits, OfInstructionsMeanNothing)

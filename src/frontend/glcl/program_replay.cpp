@@ -187,7 +187,6 @@ private:
 
     ErrorCode Finish(CShaderInstruction& instruction)
     {
-        instruction.GetHeader().reserved = 0;
         if (from_.needsPrecise)
             instruction.GetHeader().precise = true;
         if (instruction.GetILInstructionIndex() == CShaderInstruction::kNoILInstructionIndex)
