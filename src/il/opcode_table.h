@@ -258,6 +258,11 @@ inline bool RunsForAllLanes(const SShaderOpcodeToken& token)
 {
     return (token.reserved & kForAllLanes) != 0 && InfoOf(token).Has(ILOpcodeInfo::Predicable);
 }
+// Whether what its sources have in lanes that wait elsewhere matters.
+inline bool ServesWaitingLanes(const SShaderOpcodeToken& token)
+{
+    return InfoOf(token).Has(ILOpcodeInfo::ReadsWaitingLanes) || RunsForAllLanes(token);
+}
 
 inline uint32_t GetOpcodeNumDestinations(const SShaderOpcodeToken& token)
 {

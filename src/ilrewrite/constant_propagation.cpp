@@ -152,6 +152,7 @@ private:
     void Visit(CShaderInstruction& il)
     {
         const uint32_t destinations = GetOpcodeNumDestinations(il.GetHeader());
+        facts_.HideAssumptions(ServesWaitingLanes(il.GetHeader()));
         for (uint32_t d = 0; d < destinations && replacing_ != Replacing::Conditions; ++d)
             ResolveDestinationIndex(il, d);
         for (uint32_t s = 0, sources = ILInstructionFields::NumSources(il); s < sources; ++s)

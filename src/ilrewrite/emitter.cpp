@@ -107,8 +107,7 @@ void CILEmitter::InPlaceOf(const CShaderInstruction& instruction)
 void CILEmitter::InFrontOf(const CShaderInstruction& instruction)
 {
     InPlaceOf(instruction);
-    const SShaderOpcodeToken& header = instruction.GetHeader();
-    if (InfoOf(header).Has(ILOpcodeInfo::ReadsWaitingLanes) || RunsForAllLanes(header))
+    if (ServesWaitingLanes(instruction.GetHeader()))
         marks_ = kForAllLanes;
 }
 

@@ -189,8 +189,10 @@ SKnownResults ComputeKnownResults(const CShaderInstruction& il, const CKnownValu
 
 SKnownValue CKnownValues::Find(uint32_t temporary, uint32_t component) const
 {
-    return temporary < kMostTemporaries ? facts_.Get(temporary * kChannelCount + component).value
-                                        : SKnownValue();
+    if (temporary >= kMostTemporaries)
+        return {};
+    const Fact fact = facts_.Get(temporary * kChannelCount + component);
+    return fact.isAssumed && hidesAssumptions_ ? SKnownValue() : fact.value;
 }
 
 void CKnownValues::Learn(uint32_t temporary, uint32_t component, const SKnownValue& value)

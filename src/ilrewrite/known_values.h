@@ -39,6 +39,8 @@ public:
     void Assume(uint32_t temporary, uint32_t component, const SKnownValue& value);
     void Forget(uint32_t temporary, uint32_t component);
     void ForgetAll();
+    // A condition says nothing of lanes that went another way: what reads those finds no assumptions.
+    void HideAssumptions(bool areHidden) { hidesAssumptions_ = areHidden; }
 
     void EnterScope();
     void LeaveScope();
@@ -61,6 +63,7 @@ private:
 
     Array<Fact> facts_; // by component
     Array<Step> steps_; // in the order of learning
+    bool hidesAssumptions_ = false;
     ErrorCode status_ = ErrorCode::Success;
 };
 

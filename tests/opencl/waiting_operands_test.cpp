@@ -1,5 +1,4 @@
-// Lanes that wait elsewhere bring what a message for all of them wants, however many steps lead there: an
-// element of an array is found by an index, which may itself have to be made of something else.
+// Lanes that wait elsewhere bring what a message for all of them wants, however many steps lead there.
 #include "frontend/kernel_client.h"
 
 namespace OXA::TestTools {
@@ -44,6 +43,7 @@ std::vector<uint32_t> RowWritten(RenderCoreFamily family, const std::string& val
     return client.Buffer(1).Dwords();
 }
 
+// Its index may itself have to be made of something else.
 TEST(OpenCLWaitingLanes, BringElementsOfArrays)
 {
     for (const char* const value :
@@ -51,6 +51,35 @@ TEST(OpenCLWaitingLanes, BringElementsOfArrays)
         for (const RenderCoreFamily family : kFamilies)
             EXPECT_EQ(RowWritten(family, value, false), RowWritten(family, value, true))
                 << value << ", generation " << static_cast<int>(family);
+}
+
+// The lane beside the fifth one has another number than the branch is for.
+TEST(OpenCLWaitingLanes, HaveOtherNumbersThanABranchAsksFor)
+{
+    for (const std::string branch :
+         {"IfCompareInt.Equal r0.x, 5\n#\nEndIf", "Switch r0.x\nCase 5\n#\nBreak\nEndSwitch",
+          "IfCompareInt.NotEqual r0.x, 5\nElse\n#\nEndIf"})
+        for (const std::string read :
+             {"LaneRead r1.x = r0.x, 6", "LaneRead r1.x = x0[r0.x].x, 6",
+              "LaneReadRelative r1.x = r0.x, r0.x, 1", "LaneRead r1.x = half r0.x, 6"})
+            for (const RenderCoreFamily family : kFamilies) {
+                KernelClient client(family);
+                client.kernel->SetRequiredSimdWidth(kLanes);
+                client.DeclareItems(kLanes);
+                client.kernel->DeclareTemporaryRegisters(3);
+                client.kernel->DeclareIndexedTemporaryArray(0, 8);
+                std::string text = branch;
+                client.Write("Move r0.x = v0.x\nMove r1.x = 0\nMove x0[5].x = 50\nMove x0[6].x = 6\n" +
+                             text.replace(text.find('#'), 1, read) +
+                             "\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x");
+                ASSERT_EQ(client.CompileTwice(), ErrorCode::Success);
+                client.groupSize = {kLanes, 1, 1};
+                client.mayCopyUndefined = true;
+                client.Buffer(0) = Surface::Zeros(4 * kLanes);
+                client.Run({1, 1, 1});
+                EXPECT_EQ(client.Buffer(0).Dword(5), 6u)
+                    << text << ", generation " << static_cast<int>(family);
+            }
 }
 
 } // namespace
