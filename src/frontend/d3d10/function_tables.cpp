@@ -11,6 +11,7 @@
 #include "shader/function_offsets.h"
 #include "shader/hull_shader.h"
 #include "shader/pixel_compile_state.h"
+#include "support/status.h"
 
 #include <cstring>
 #include <iterator>
@@ -129,7 +130,7 @@ bool CompilePixel(const SD3D10Request& request, OPTIMIZER_LEVEL level, SIMD_LEVE
                   SPixelOutputExtension** extension)
 {
     if (!output || !extension)
-        return false;
+        return Ok(Refused());
     RefPtr<CPixelShader> shader = BuildShader<CPixelShader>(request), phase;
     SPixelCompileState state;
     state.byteTest = ReadByteTest(byteTest ? *byteTest : nullptr);
@@ -228,7 +229,7 @@ bool CompileStreamOutputD3D10(CShaderCompiler* compiler, const void* record, Sig
                               Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
     if (!record)
-        return false;
+        return Ok(Refused());
     const auto& from = *static_cast<const SD3D10StreamOutput*>(record);
     return CompileStreamOutput<Stage>(
         {compiler, from.bytecode, signatures, false, options},
@@ -251,7 +252,7 @@ bool CompileStreamOutputExD3D10(CShaderCompiler* compiler, const void* record, S
                                 Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
     if (!record)
-        return false;
+        return Ok(Refused());
     const auto& from = *static_cast<const SD3D10StreamOutputEx*>(record);
     return CompileStreamOutput<Stage>({compiler, from.bytecode, signatures, isNewer, options},
                                       LongRequest(from), level, output);
@@ -291,7 +292,7 @@ bool CompileStreamOutputD3D12(CShaderCompiler* compiler, const SD3D12StreamOutpu
                               SCompilerOutputCommon** output)
 {
     if (!record)
-        return false;
+        return Ok(Refused());
     return CompileStreamOutput<Stage>({compiler, record->bytecode, signatures, true, options, pipeline},
                                       LongRequest(*record), level, output);
 }

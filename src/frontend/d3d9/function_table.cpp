@@ -3,6 +3,7 @@
 #include "driver/system_routine.h"
 #include "frontend/d3d9/compiles.h"
 #include "frontend/d3d9/shader_object.h"
+#include "support/status.h"
 
 #include <cstring>
 #include <utility>
@@ -45,7 +46,7 @@ int CreateShader(uint32_t byteSize, const uint32_t* tokens, SD3D9CompilerHandle*
                  SD3D9ShaderSummary* summary, CD3D9Shader** shader)
 {
     if (!tokens || !compiler || !shader)
-        return 0;
+        return Ok(Refused());
     auto* const created = new CD3D9Shader(*compiler);
     if (!created || !Ok(created->Initialize({reinterpret_cast<const uint8_t*>(tokens), byteSize})) ||
         (summary && !Ok(created->Summarize(*summary, isPixel)))) {

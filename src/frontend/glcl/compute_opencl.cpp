@@ -171,7 +171,7 @@ ErrorCode CompileComputeShaderOpenCL_FamC(OPTIMIZER_LEVEL, CShaderCompiler* comp
         return Refused();
     // Known by name only: kernels can't be made for it.
     if (compiler->platform.renderCore == RenderCoreFamily::Next)
-        return ErrorCode::OutOfMemory;
+        return SuccessIf(Ok(Refused()), ErrorCode::OutOfMemory);
     return CompileKernel(
         compiler, *FindKernel(shader),
         {input.ignoresZeroSign, input.ignoresNonFinite, input.changesRounding, input.fusesMultiplyAdds},

@@ -4,6 +4,7 @@
 #include "frontend/glcl/streams/state_coding.h"
 #include "il/builder_tables.h"
 #include "opengl.h"
+#include "support/status.h"
 
 namespace OXA {
 namespace {
@@ -31,10 +32,10 @@ template <class InputState>
 int Read(SHADER_TYPE stage, const uint8_t* bytes, uint32_t size, void* compiler, void*& shader)
 {
     if (!bytes || !compiler)
-        return 0;
+        return Ok(Refused());
     CBitStreamReader stream({bytes, size});
     if (!CodeForm(stream))
-        return 0;
+        return Ok(Refused());
     s_shader* program = AllocateShaderIfc();
     if (!program)
         return 0;
@@ -77,7 +78,7 @@ int WriteToStreamShaderOpenGL(void* shader, SHADER_TYPE stage, Serialization::XR
     for (const auto& row : kStages)
         if (handle && handle->stage == stage && row.stage == stage)
             return row.write(*handle, sink);
-    return 0;
+    return Ok(Refused());
 }
 
 int CreateFromStreamVertexShaderOpenGL(const uint8_t* bytes, uint32_t size, void* compiler, void*& shader)
