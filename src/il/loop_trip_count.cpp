@@ -1,8 +1,8 @@
 #include "il/loop_trip_count.h"
 
 #include "il/token_builders.h"
+#include "support/half_floats.h"
 
-#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -79,16 +79,6 @@ bool GoesOn(ILComparison relation, float value, float bound)
     default:
         return true;
     }
-}
-
-// As chips write it that compute with halves.
-float RoundToHalf(float value)
-{
-    constexpr int kLowest = -14, kDigits = 10;
-    constexpr float kMost = 65504;
-    const int last = std::max(std::ilogb(value), kLowest) - kDigits;
-    const float rounded = std::ldexp(std::nearbyint(std::ldexp(value, -last)), last);
-    return std::abs(rounded) > kMost ? std::copysign(HUGE_VALF, value) : rounded;
 }
 
 // Steps are rounded each time, so that only counting tells. No loop of many rounds is worth it.

@@ -29,8 +29,7 @@ ErrorCode LowerNarrowIntegers(SShaderILState& program);
 // when the program takes their bits.
 ErrorCode ConvertHalfAccesses(SShaderILState& program);
 
-// OpenCL, in front of that: labels get the size of what chooses them, and numbers of other lanes that of the
-// result once they have arrived.
+// OpenCL, in front of that: labels get the size of what chooses them.
 ErrorCode FitShortIntegers(SShaderILState& program);
 // Behind that: operations that mind the bits above short integers read the number alone.
 ErrorCode ReadShortIntegers(SShaderILState& program);

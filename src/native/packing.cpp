@@ -1,7 +1,10 @@
 #include "native/packing.h"
 
+#include "support/half_floats.h"
+
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 namespace OXA {
 
@@ -38,21 +41,9 @@ uint16_t FloatBitsToHalf(uint32_t bits)
 
 uint16_t NearestHalf(uint32_t bits)
 {
-    constexpr uint32_t kInfinity = 0x7f800000, kSign = 0x80000000;
     constexpr uint16_t kNan = 0x7fff;
-    if ((bits & ~kSign) > kInfinity)
-        return kNan;
-    constexpr int kLowest = -14, kHighest = 15, kDigits = 10, kFloatDigits = 23;
-    const int exponent = static_cast<int>(bits >> kFloatDigits & 0xff) - 127;
-    if (exponent < kLowest - kDigits - 1 || exponent > kHighest)
-        return FloatBitsToHalf(bits); // zero or infinity
-    const int scale = std::max(exponent, kLowest);
-    const int dropped = kFloatDigits - kDigits + scale - exponent;
-    const uint32_t digits = (bits & 0x7fffff) | 0x800000, isOdd = digits >> dropped & 1;
-    const uint32_t rounded = (digits + (1u << (dropped - 1)) - 1 + isOdd) >> dropped;
-    // The digit in front of the point counts as one more in the exponent, and so does one that rounding adds.
-    return static_cast<uint16_t>((bits >> 16 & 0x8000) |
-                                 ((static_cast<uint32_t>(scale - kLowest) << kDigits) + rounded));
+    const float value = std::bit_cast<float>(bits);
+    return std::isnan(value) ? kNan : FloatBitsToHalf(std::bit_cast<uint32_t>(RoundToHalf(value)));
 }
 
 constexpr uint32_t kLowestVectorExponent = 124;
