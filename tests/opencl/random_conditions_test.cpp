@@ -1,0 +1,186 @@
+// Random kernels whose lanes part by small numbers, and look at those of others that went another way: what a
+// condition says of a number holds for its own lanes only.
+#include "frontend/kernel_client.h"
+#include "shared/random_programs.h"
+
+#include <array>
+#include <random>
+#include <sstream>
+
+namespace OXA::TestTools {
+namespace {
+
+constexpr uint32_t kNumbers = 4; // r8.x to r11.x, each below 4
+constexpr uint32_t kFirstNumber = 8, kFirstMade = 12, kFirstCounter = 16, kMostDepth = 4;
+
+struct Node
+{
+    enum Kind
+    {
+        Read,
+        Branch,
+        Choice,
+        Loop,
+        Kinds,
+    };
+    Kind kind;
+    uint32_t number; // that the lanes part by, or that they look at
+    uint32_t form;   // of the instruction
+    uint32_t value;  // that the number is compared with, or the lane
+    std::array<std::vector<Node>, 3> arms = {};
+};
+
+class Maker
+{
+public:
+    explicit Maker(uint32_t seed) : random_(seed) {}
+
+    std::vector<Node> Make(uint32_t depth)
+    {
+        std::vector<Node> nodes;
+        for (uint32_t count = 1 + Below(3); count > 0; --count) {
+            Node node = {depth == kMostDepth ? Node::Read : Node::Kind(Below(Node::Kinds)), Below(kNumbers),
+                         Below(5), Below(4)};
+            if (node.kind != Node::Read)
+                for (std::vector<Node>& arm : node.arms)
+                    arm = Make(depth + 1);
+            nodes.push_back(std::move(node));
+        }
+        return nodes;
+    }
+    uint32_t Below(uint32_t end) { return static_cast<uint32_t>(random_() % end); }
+
+private:
+    std::mt19937 random_;
+};
+
+// What r12.x and its like have, and the elements of x0 that r8.x and its like choose.
+constexpr uint32_t MadeOf(uint32_t number, uint32_t value) { return value * 70001 + number; }
+
+void Write(const std::vector<Node>& nodes, uint32_t depth, std::ostream& text)
+{
+    for (const Node& node : nodes) {
+        const std::string number = "r" + std::to_string(kFirstNumber + node.number) + ".x",
+                          made = "r" + std::to_string(kFirstMade + node.number) + ".x",
+                          counter = "r" + std::to_string(kFirstCounter + depth) + ".x";
+        const auto arm = [&](uint32_t i) { Write(node.arms[i], depth + 1, text); };
+        switch (node.kind) {
+        case Node::Read: {
+            const std::string sources[] = {number, "half " + number, made, "half " + made,
+                                           "x0[" + number + "].x"};
+            text << "LaneRead r2.x = " << sources[node.form] << ", " << node.value
+                 << "\nMultiplyAddUInt r1.x = r1.x, 5, r2.x\n";
+            break;
+        }
+        case Node::Branch: {
+            const std::string value = std::to_string(node.value),
+                              conditions[] = {"IfCompareInt.Equal " + number + ", " + value,
+                                              "IfCompareUInt.NotEqual " + number + ", " + value,
+                                              "CompareInt.Equal r2.y = " + number + ", " + value +
+                                                  "\nIf.NonZero r2.y",
+                                              "If.Zero " + number, "If.NonZero " + number};
+            text << conditions[node.form] << "\n";
+            arm(0);
+            text << "Else\n";
+            arm(1);
+            text << "EndIf\n";
+            break;
+        }
+        case Node::Choice:
+            text << "Switch " << number << "\nCase " << node.value << "\n";
+            arm(0);
+            text << "Break\nCase " << (node.value + 1) % 4 << "\n";
+            arm(1);
+            text << (node.form == 0 ? "" : "Break\n") << "Default\n"; // or on into that
+            arm(2);
+            text << "Break\nEndSwitch\n";
+            break;
+        default:
+            text << "Move " << counter << " = " << number << "\nLoop\nBreakConditional.Zero " << counter
+                 << "\n";
+            arm(0);
+            text << "AddInt " << counter << " = " << counter << ", -1\nEndLoop\n";
+        }
+    }
+}
+
+using Lane = std::array<uint32_t, kNumbers>;
+
+void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint32_t lane, uint32_t& sum)
+{
+    for (const Node& node : nodes) {
+        const uint32_t own = lanes[lane][node.number];
+        const auto arm = [&](uint32_t i) { Follow(node.arms[i], lanes, lane, sum); };
+        switch (node.kind) {
+        case Node::Read: {
+            const uint32_t number = lanes[node.value][node.number], made = MadeOf(node.number, number);
+            const uint32_t values[] = {number, number, made, made & 0xFFFF, MadeOf(0, number)};
+            sum = 5 * sum + values[node.form];
+            break;
+        }
+        case Node::Branch: {
+            const bool holds[] = {own == node.value, own != node.value, own == node.value, own == 0,
+                                  own != 0};
+            arm(holds[node.form] ? 0 : 1);
+            break;
+        }
+        case Node::Choice: {
+            const bool isSecond = own == (node.value + 1) % 4;
+            arm(own == node.value ? 0 : isSecond ? 1 : 2);
+            if (isSecond && node.form == 0)
+                arm(2);
+            break;
+        }
+        default:
+            for (uint32_t rounds = own; rounds > 0; --rounds)
+                arm(0);
+        }
+    }
+}
+
+std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
+{
+    Maker maker(seed);
+    const uint32_t width = maker.Below(2) ? 8 : 16;
+    KernelClient client(family);
+    client.level = level;
+    client.kernel->SetRequiredSimdWidth(width);
+    client.DeclareItems(width);
+    client.kernel->DeclareTemporaryRegisters(kFirstCounter + kMostDepth);
+    client.kernel->DeclareIndexedTemporaryArray(0, 4);
+    std::vector<Lane> lanes(width);
+    std::vector<uint32_t> sums(width);
+    std::ostringstream text;
+    text << "Move r1.x = 0\n";
+    for (uint32_t i = 0; i < 4; ++i)
+        text << "Move x0[" << i << "].x = " << MadeOf(0, i) << "\n";
+    for (uint32_t part = 0; part < 3; ++part) { // at whose begin all are together
+        for (uint32_t n = 0; n < kNumbers; ++n) {
+            const uint32_t factor = maker.Below(1 << 16), shift = maker.Below(14);
+            const std::string number = "r" + std::to_string(kFirstNumber + n) + ".x";
+            text << "MultiplyAddUInt " << number << " = v0.x, " << factor << ", " << factor
+                 << "\nShiftRightLogical " << number << " = " << number << ", " << shift << "\nAnd " << number
+                 << " = " << number << ", 3\nMultiplyAddUInt r" << kFirstMade + n << ".x = " << number
+                 << ", 70001, " << n << "\n";
+            for (uint32_t lane = 0; lane < width; ++lane)
+                lanes[lane][n] = (lane * factor + factor) >> shift & 3;
+        }
+        const std::vector<Node> nodes = maker.Make(1);
+        Write(nodes, 0, text);
+        for (uint32_t lane = 0; lane < width; ++lane)
+            Follow(nodes, lanes, lane, sums[lane]);
+    }
+    client.Write(text.str() + "ShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x");
+    if (!Ok(client.Compile()))
+        return "no kernel for\n" + text.str();
+    client.groupSize = {width, 1, 1};
+    client.mayCopyUndefined = true;
+    client.Buffer(0) = Surface::Zeros(4 * width);
+    client.Run({1, 1, 1});
+    return client.Buffer(0).Dwords() == sums ? "" : text.str();
+}
+
+TEST(OpenCLRandomConditions, HoldForTheirOwnLanes) { ExpectNoFaultsOnFamilies(40, FaultOf); }
+
+} // namespace
+} // namespace OXA::TestTools
