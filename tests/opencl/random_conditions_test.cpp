@@ -12,6 +12,7 @@ namespace {
 
 constexpr uint32_t kNumbers = 4; // r8.x to r11.x, each below 4
 constexpr uint32_t kFirstNumber = 8, kFirstMade = 12, kFirstCounter = 16, kMostDepth = 4;
+constexpr uint32_t kReads = 8, kConditions = 5; // ways to look at a number, and to part by it
 
 struct Node
 {
@@ -40,7 +41,7 @@ public:
         std::vector<Node> nodes;
         for (uint32_t count = 1 + Below(3); count > 0; --count) {
             Node node = {depth == kMostDepth ? Node::Read : Node::Kind(Below(Node::Kinds)), Below(kNumbers),
-                         Below(5), Below(4)};
+                         Below(40), Below(4)};
             if (node.kind != Node::Read)
                 for (std::vector<Node>& arm : node.arms)
                     arm = Make(depth + 1);
@@ -66,20 +67,27 @@ void Write(const std::vector<Node>& nodes, uint32_t depth, std::ostream& text)
         const auto arm = [&](uint32_t i) { Write(node.arms[i], depth + 1, text); };
         switch (node.kind) {
         case Node::Read: {
-            const std::string sources[] = {number, "half " + number, made, "half " + made,
-                                           "x0[" + number + "].x"};
-            text << "LaneRead r2.x = " << sources[node.form] << ", " << node.value
-                 << "\nMultiplyAddUInt r1.x = r1.x, 5, r2.x\n";
+            const std::string lane = std::to_string(node.value),
+                              reads[kReads] = {"LaneRead r2.x = " + number + ", " + lane,
+                                               "LaneRead r2.x = half " + number + ", " + lane,
+                                               "LaneRead r2.x = " + made + ", " + lane,
+                                               "LaneRead r2.x = half " + made + ", " + lane,
+                                               "LaneRead r2.x = x0[" + number + "].x, " + lane,
+                                               "LaneRead r2.x = " + made + ", " + number,
+                                               "LaneReadRelative r2.x = " + made + ", " + number + ", " +
+                                                   lane,
+                                               "Call #" + std::to_string(node.number)};
+            text << reads[node.form % kReads] << "\nMultiplyAddUInt r1.x = r1.x, 5, r2.x\n";
             break;
         }
         case Node::Branch: {
             const std::string value = std::to_string(node.value),
-                              conditions[] = {"IfCompareInt.Equal " + number + ", " + value,
-                                              "IfCompareUInt.NotEqual " + number + ", " + value,
-                                              "CompareInt.Equal r2.y = " + number + ", " + value +
-                                                  "\nIf.NonZero r2.y",
-                                              "If.Zero " + number, "If.NonZero " + number};
-            text << conditions[node.form] << "\n";
+                              conditions[kConditions] = {"IfCompareInt.Equal " + number + ", " + value,
+                                                         "IfCompareUInt.NotEqual " + number + ", " + value,
+                                                         "CompareInt.Equal r2.y = " + number + ", " + value +
+                                                             "\nIf.NonZero r2.y",
+                                                         "If.Zero " + number, "If.NonZero " + number};
+            text << conditions[node.form % kConditions] << "\n";
             arm(0);
             text << "Else\n";
             arm(1);
@@ -91,7 +99,7 @@ void Write(const std::vector<Node>& nodes, uint32_t depth, std::ostream& text)
             arm(0);
             text << "Break\nCase " << (node.value + 1) % 4 << "\n";
             arm(1);
-            text << (node.form == 0 ? "" : "Break\n") << "Default\n"; // or on into that
+            text << (node.form % 5 == 0 ? "" : "Break\n") << "Default\n"; // or on into that
             arm(2);
             text << "Break\nEndSwitch\n";
             break;
@@ -113,21 +121,30 @@ void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint
         const auto arm = [&](uint32_t i) { Follow(node.arms[i], lanes, lane, sum); };
         switch (node.kind) {
         case Node::Read: {
-            const uint32_t number = lanes[node.value][node.number], made = MadeOf(node.number, number);
-            const uint32_t values[] = {number, number, made, made & 0xFFFF, MadeOf(0, number)};
-            sum = 5 * sum + values[node.form];
+            const uint32_t number = lanes[node.value][node.number], made = MadeOf(node.number, number),
+                           next = lane + node.value, width = static_cast<uint32_t>(lanes.size());
+            const uint32_t values[kReads] = {number,
+                                             number,
+                                             made,
+                                             made & 0xFFFF,
+                                             MadeOf(0, number),
+                                             MadeOf(node.number, lanes[own][node.number]),
+                                             next < width ? MadeOf(node.number, lanes[next][node.number])
+                                                          : lanes[next - width][node.number],
+                                             lanes[1][node.number]};
+            sum = 5 * sum + values[node.form % kReads];
             break;
         }
         case Node::Branch: {
-            const bool holds[] = {own == node.value, own != node.value, own == node.value, own == 0,
-                                  own != 0};
-            arm(holds[node.form] ? 0 : 1);
+            const bool holds[kConditions] = {own == node.value, own != node.value, own == node.value,
+                                             own == 0, own != 0};
+            arm(holds[node.form % kConditions] ? 0 : 1);
             break;
         }
         case Node::Choice: {
             const bool isSecond = own == (node.value + 1) % 4;
             arm(own == node.value ? 0 : isSecond ? 1 : 2);
-            if (isSecond && node.form == 0)
+            if (isSecond && node.form % 5 == 0)
                 arm(2);
             break;
         }
@@ -136,6 +153,16 @@ void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint
                 arm(0);
         }
     }
+}
+
+// One for each number, which shows that of the second lane.
+std::string Functions()
+{
+    std::string text;
+    for (uint32_t n = 0; n < kNumbers; ++n)
+        text += "Label #" + std::to_string(n) + "\nLaneRead r2.x = r" + std::to_string(kFirstNumber + n) +
+                ".x, 1\nReturn\n";
+    return text;
 }
 
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
@@ -170,7 +197,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         for (uint32_t lane = 0; lane < width; ++lane)
             Follow(nodes, lanes, lane, sums[lane]);
     }
-    client.Write(text.str() + "ShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x");
+    client.Write(text.str() + "ShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x\nReturn\n" + Functions());
     if (!Ok(client.Compile()))
         return "no kernel for\n" + text.str();
     client.groupSize = {width, 1, 1};
