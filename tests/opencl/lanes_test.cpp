@@ -164,7 +164,12 @@ TEST(OpenCLLanes, MoveAWindow)
         LaneWindow r5.x = r0.x, r2.x, 20
         LaneWindow r5.yz = r0.yyxx, r2.x, 1
         LaneWindow r5.w = r0.z, r0.z, 13
-        AddInt r5.w = r5.w, 1)",
+        AddInt r5.w = r5.w, 1
+        And r1.y = r0.y, 2
+        AddInt r6.x = r0.y, 9
+        If.NonZero r1.y
+            LaneWindow r6.x = r0.x, r2.x, 6
+        EndIf)",
         32,
         [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
             const auto from = [&](uint32_t first) {
@@ -175,6 +180,7 @@ TEST(OpenCLLanes, MoveAWindow)
             results[5] = item % 16 == 15 ? from(1) : item % width + 1;
             results[6] = from(1);
             results[7] = width + 1;
+            results[8] = item & 2 ? from(6) : item % width + 9;
         },
         16);
 }

@@ -130,10 +130,23 @@ void TranslateLaneWindow(ScalarOperation& op)
     if (first > kLanes)
         first = 0;
     op.Fetch(2);
-    if (first % kLanes == 0)
+    if (first % kLanes == 0) {
         op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src(op.Source(first / kLanes));
-    else
-        op.Compute(op.row.opcode).Src(op.Source(0)).Src(op.Source(1)).Src(IRValue::Immediate(first));
+        return op.Store();
+    }
+    // It reaches all lanes. Those that wait elsewhere keep what the result had.
+    const uint32_t window = op.Scratch(0);
+    op.ForAllLanes([&] {
+        op.Intermediate(op.row.opcode, window)
+            .Src(op.Source(0))
+            .Src(op.Source(1))
+            .Src(IRValue::Immediate(first));
+    });
+    op.ForEachRegister(op.il.GetDestinationRegister(0).writeMask, [&](uint32_t component, uint32_t half) {
+        op.One(IROpcode::RegisterSplit, half, {.parts = 1})
+            .Dst(op.RegisterOf(op.ResultTemporary(), component, half))
+            .Src(op.RegisterOf(window, component, half));
+    });
     op.Store();
 }
 
