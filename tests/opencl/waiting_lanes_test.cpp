@@ -115,6 +115,20 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
         {"an argument of a lane that the program computes", kThreeCalls,
          "And r5.x = r0.x, 6\nLaneRead r5.x = r4.x, r5.x\nAddInt r3.x = r3.x, r5.x",
          [](uint32_t i) { return 6 * i + 4096 + i % 2 * (3 * 3 * (i & 6) + 4096); }},
+        {"a half that a function hands on", R"(
+            ShiftRightLogical r5.x = r4.x, 9
+            UIntToFloat half r6.x = r5.x
+            AddFloat half r6.x = half r6.x, 3.0
+            If.NonZero r1.x
+            Call #0
+            EndIf
+            AddFloat half r6.x = half r6.x, 1.0
+            Call #0)",
+         R"(
+            LaneReadRelative half r5.x = half r6.x, half r6.x, 1
+            FloatToUInt r5.x = half r5.x
+            AddInt r3.x = r3.x, r5.x)",
+         [](uint32_t i) { return 4 + i % 2 * 3; }},
         {"registers that the other arm could use", R"(
             If.NonZero r1.x
             MultiplyAddInt r5.x = r0.x, r0.x, 7

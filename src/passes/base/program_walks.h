@@ -44,6 +44,12 @@ void ForEachRegisterOperand(const CIRProgram& program, Visit visit)
     });
 }
 
+// Whether calls lead to the block, which then has a phi for each argument.
+inline bool IsFunctionEntry(const CBasicBlock& block)
+{
+    return &block == block.graph->entry || block.isSubroutineEntry;
+}
+
 // The function that an instruction calls; null when it calls none.
 inline CIRFunction* FindCallee(const CIRProgram& program, const CIRInstruction& ir)
 {

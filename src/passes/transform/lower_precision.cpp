@@ -363,9 +363,11 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
         return;
     const bool arrives = !definition->block; // with the thread
     CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *definition->block;
-    // Some read channels that went another way.
+    // Some read channels that went another way. These have arguments of functions, too, which may hand them
+    // on.
+    const bool isArgument = definition->IsPhi() && IsFunctionEntry(home);
     const bool readsOthers =
-        reader.Source(source).elementSelected || (reader.noMask && reader.block != &home);
+        reader.Source(source).elementSelected || (reader.noMask && (isArgument || reader.block != &home));
     const bool isEarly =
         reader.IsPhi() || readsOthers || GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(home);
     CBasicBlock& block = isEarly ? home : *reader.block;
@@ -385,7 +387,7 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     RefPtr<CIRInstruction> move = CreateConversion(isDeclared ? reader : *definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
         return;
-    move->noMask |= arrives;
+    move->noMask |= arrives || (isArgument && isEarly);
     CIRInstruction* place = &reader;
     if (isEarly)
         place = arrives               ? FindEntryPlace()

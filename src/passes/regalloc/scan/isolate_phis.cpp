@@ -220,12 +220,6 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     return hasCopies;
 }
 
-// Whether calls lead to the block, which then has a phi for each argument.
-bool CIsolatePhisPass::IsFunctionEntry(const CBasicBlock& block)
-{
-    return &block == block.graph->entry || block.isSubroutineEntry;
-}
-
 // Whether channels that wait while a subroutine runs still need what an earlier call brought.
 bool CIsolatePhisPass::IsNeededElsewhere(const CIRInstruction& phi)
 {

@@ -55,7 +55,6 @@ private:
     void NoteInstructions(CBasicBlock& block);
     CBasicBlock* FindBlockAhead(const CIRPhi& phi, uint32_t value) const;
     bool CopyAheadOf(CBasicBlock& block);
-    static bool IsFunctionEntry(const CBasicBlock& block);
     static bool HoldsSharedData(const CIRInstruction& ir);
     static bool IsNeededElsewhere(const CIRInstruction& phi);
     bool ReadsWaitingChannels(const CIRInstruction& user, uint32_t reg) const;
