@@ -10,6 +10,16 @@
 
 namespace OXA {
 
+// Whether lanes may wait elsewhere while others run what comes next. Functions don't know who calls them, and
+// behind a jump or a discard some may be gone.
+template <class Translator>
+bool MayLanesWait(Translator& translator)
+{
+    const CNamedLabels* const labels = translator.stage.GetProgramLabels();
+    return !translator.constructs.Empty() || !translator.stage.IsMainFunction() ||
+           translator.stage.HasDiscard() || (labels && !labels->Empty());
+}
+
 // Appends the IR of one instruction. Fails without a row. `around` calls the row's handler itself.
 template <class Operation, class Translator>
 ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* row,
@@ -24,7 +34,7 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
     counters.NoteIfDepth(translator.constructs.IfDepth() + row->branches);
     counters.NoteLoopDepth(translator.constructs.LoopDepth());
     if (ir) {
-        ir.noMask = RunsForAllLanes(il.GetHeader());
+        ir.noMask = RunsForAllLanes(il.GetHeader()) && MayLanesWait(translator);
         Operation op(translator, ir, il, *row);
         (around ? around : row->handler)(op);
     }

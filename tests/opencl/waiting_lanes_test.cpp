@@ -3,6 +3,7 @@
 #include "device/compiler.h"
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
+#include "shared/kernel/decode.h"
 #include "shared/random_programs.h"
 
 namespace OXA {
@@ -159,6 +160,39 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
                     EXPECT_EQ(NumbersAfter(row, family, width, sharesRegisters), expected)
                         << row.what << ", family " << int(family) << (sharesRegisters ? ", shared" : "");
                 }
+}
+
+// How often a kernel converts a half that all lanes read of others, and in this way.
+uint32_t CountConversions(const char* read)
+{
+    KernelClient client(RenderCoreFamily::FamC);
+    client.kernel->SetRequiredSimdWidth(16);
+    client.DeclareItems(16);
+    client.kernel->DeclareTemporaryRegisters(10);
+    client.Write(std::string(R"(
+        UIntToFloat half r4.x = v0.x
+        And r1.x = v0.x, 1
+        If.NonZero r1.x
+        AddFloat half r4.x = half r4.x, 3.0
+        EndIf
+        LaneReadRelative half r5.x = half r4.x, half r4.x, 1
+        TypedMoveFloat r5.x = half r5.x
+        )") + read +
+                 R"(
+        AddFloat r5.x = r5.x, r6.x
+        ShiftLeft r2.x = v0.x, 2
+        StoreRaw u0.x = r2.x, r5.x)");
+    EXPECT_EQ(client.Compile(), ErrorCode::Success);
+    const std::string text = TestTools::Disassemble(client.code, TestTools::Family::C);
+    uint32_t count = 0;
+    for (size_t at = text.find("f32, r"); at != std::string::npos; at = text.find("f32, r", at + 1))
+        count += text.substr(at, text.find('\n', at) - at).ends_with(":f16");
+    return count;
+}
+
+TEST(OpenCLWaitingLanes, CostNothingWhereNobodyWaits)
+{
+    EXPECT_EQ(CountConversions("TypedMoveFloat r6.x = half r4.x"), CountConversions("Move r6.x = v0.x"));
 }
 
 } // namespace

@@ -112,7 +112,7 @@ void TranslateLaneReadRelative(ScalarOperation& op)
         const auto part = [&](const IRValue& value) {
             return op.RegisterOf(value.reg, SwizzleComponent(value.swizzle, component), half);
         };
-        op.ForAllLanes([&] {
+        op.ForLanesRead([&] {
             op.One(IROpcode::RegisterJoinPacked, half, {.parts = 2}).Dst(joined).Src(part(a)).Src(part(b));
         });
         op.One(op.row.opcode, half)

@@ -215,7 +215,7 @@ ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir)
 
 bool ScalarOperation::ReadsWaitingLanes() const
 {
-    return InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes);
+    return InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes) && MayLanesWait(translator);
 }
 
 uint32_t ScalarOperation::HalfCount() const { return context.halves; }
@@ -309,14 +309,7 @@ void ScalarOperation::FetchSource(uint32_t source, uint8_t mask)
 {
     if (source >= std::size(sources_))
         return Refuse();
-    const auto read = [&] {
-        sources_[source] = ReadScalarSource(*this, source, ComponentsRead(source, mask));
-    };
-    const bool mayWait = !setup.program || setup.program->use.hasFlowControl;
-    if (il.GetSourceRegister(source).hasIndirect && !mayWait) // each lane finds its own element
-        read();
-    else
-        ForLanesRead(read);
+    ForLanesRead([&] { sources_[source] = ReadScalarSource(*this, source, ComponentsRead(source, mask)); });
 }
 
 IRValue ScalarOperation::Source(uint32_t source) const
