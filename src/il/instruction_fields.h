@@ -236,34 +236,51 @@ private:
     }
 };
 
-// The registers that choose elements for operands. Calls visit(token, element): one may be an element itself.
+// The registers that choose elements for an operand. Calls visit(token, element): one may be an element
+// itself.
+template <class Instruction, class Visit>
+void ForEachIndexOfSource(Instruction& il, uint32_t source, Visit& visit)
+{
+    using F = ILInstructionFields;
+    const SShaderSourceRegisterToken& token = il.GetSourceRegister(source);
+    if (token.hasIndirect)
+        visit(F::kSourceIndirectRegister.At(il, source), F::kSourceIndirectRegisterOffset.At(il, source));
+    if (token.hasAccess)
+        visit(F::kSourceAccessRegister.At(il, source), F::kSourceAccessRegisterOffset.At(il, source));
+}
+template <class Instruction, class Visit>
+void ForEachIndexOfDestination(Instruction& il, uint32_t destination, Visit& visit)
+{
+    using F = ILInstructionFields;
+    if (il.GetDestinationRegister(destination).hasIndirect)
+        visit(F::kDestinationIndirectRegister.At(il, destination),
+              F::kDestinationIndirectRegisterOffset.At(il, destination));
+}
 template <class Instruction, class Visit>
 void ForEachIndex(Instruction& il, Visit visit)
 {
-    using F = ILInstructionFields;
-    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
-        if (il.GetSourceRegister(s).hasIndirect)
-            visit(F::kSourceIndirectRegister.At(il, s), F::kSourceIndirectRegisterOffset.At(il, s));
-        if (il.GetSourceRegister(s).hasAccess)
-            visit(F::kSourceAccessRegister.At(il, s), F::kSourceAccessRegisterOffset.At(il, s));
-    }
+    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+        ForEachIndexOfSource(il, s, visit);
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-        if (il.GetDestinationRegister(d).hasIndirect)
-            visit(F::kDestinationIndirectRegister.At(il, d), F::kDestinationIndirectRegisterOffset.At(il, d));
+        ForEachIndexOfDestination(il, d, visit);
 }
 
-// Everything in an instruction that names a register: its operands, and the registers that address them.
-// Calls visit(token, offset) with the constant offset that belongs to a token when it has one. Destination
-// and source tokens differ in type; registers that address others are source tokens.
+// Everything in an instruction that names a register: its operands, and the registers that address them, as
+// long as the operands say that they have one. Calls visit(token, offset) with the constant offset that
+// belongs to a token when it has one. Destination and source tokens differ in type; registers that address
+// others are source tokens.
 template <class Visit>
 void ForEachRegister(CShaderInstruction& il, Visit visit)
 {
     using F = ILInstructionFields;
-    ForEachIndex(il, visit); // as long as the operands say that they have one
-    for (uint32_t s = 0; s < F::NumSources(il); ++s)
+    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
+        ForEachIndexOfSource(il, s, visit);
         visit(il.GetSourceRegister(s), F::kSourceIndirectOffset.At(il, s));
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+    }
+    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+        ForEachIndexOfDestination(il, d, visit);
         visit(il.GetDestinationRegister(d), F::kDestinationIndirectOffset.At(il, d));
+    }
 }
 
 } // namespace OXA

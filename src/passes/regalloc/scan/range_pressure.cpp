@@ -103,6 +103,8 @@ SRangePressure MeasurePressure(const CLiveRanges& ranges, const CTranslationCont
     for (uint32_t i = changes.Size(); i-- > 0 && Ok(status);) {
         alive.ordinary += changes[i].ordinary;
         alive.flags += changes[i].flags;
+        if (ranges.code.Empty() && changes[i].ordinary <= 0 && changes[i].flags <= 0)
+            continue; // nothing begins here
         const SAlive idle = callers.MoveTo(-static_cast<int32_t>(i), alive, status);
         most.highest = std::max(most.highest, countOrdinary(Without(alive, idle)));
         most.ofAllCallers = std::max(most.ofAllCallers, countOrdinary(alive));
