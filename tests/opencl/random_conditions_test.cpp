@@ -13,6 +13,8 @@ namespace {
 constexpr uint32_t kNumbers = 4; // r8.x to r11.x, each below 4
 constexpr uint32_t kFirstNumber = 8, kFirstMade = 12, kFirstCounter = 16, kMostDepth = 4;
 constexpr uint32_t kReads = 8, kConditions = 5; // ways to look at a number, and to part by it
+constexpr uint32_t kReadsMade = 2;              // of them
+constexpr uint32_t kChanging = 2;               // the first ones change on the way of some lanes
 
 struct Node
 {
@@ -22,6 +24,7 @@ struct Node
         Branch,
         Choice,
         Loop,
+        Change,
         Kinds,
     };
     Kind kind;
@@ -36,15 +39,23 @@ class Maker
 public:
     explicit Maker(uint32_t seed) : random_(seed) {}
 
-    std::vector<Node> Make(uint32_t depth)
+    // Nobody looks at what changed on the way here: for those that went another one, it means nothing.
+    std::vector<Node> Make(uint32_t depth, uint32_t& changed)
     {
         std::vector<Node> nodes;
         for (uint32_t count = 1 + Below(3); count > 0; --count) {
-            Node node = {depth == kMostDepth ? Node::Read : Node::Kind(Below(Node::Kinds)), Below(kNumbers),
-                         Below(40), Below(4)};
-            if (node.kind != Node::Read)
-                for (std::vector<Node>& arm : node.arms)
-                    arm = Make(depth + 1);
+            Node node = {Node::Kind(Below(Node::Kinds)), Below(kNumbers), Below(40), Below(4)};
+            if (node.kind == Node::Change) {
+                node.number %= kChanging;
+                changed |= 1 << node.number;
+            } else if (node.kind == Node::Read || depth == kMostDepth) {
+                node.kind = Node::Read;
+                const bool isCall = node.form % kReads == kReads - 1;
+                if ((changed >> node.number & 1) != 0 || (isCall && node.number < kChanging))
+                    node.form = kReadsMade;
+            } else {
+                MakeArms(node, depth, changed);
+            }
             nodes.push_back(std::move(node));
         }
         return nodes;
@@ -52,6 +63,16 @@ public:
     uint32_t Below(uint32_t end) { return static_cast<uint32_t>(random_() % end); }
 
 private:
+    void MakeArms(Node& node, uint32_t depth, uint32_t& changed)
+    {
+        const uint32_t before = node.kind == Node::Loop ? (1 << kChanging) - 1 : changed;
+        for (uint32_t i = 0; i < node.arms.size(); ++i) {
+            uint32_t changedThere = node.kind == Node::Choice && i == 2 ? changed : before;
+            node.arms[i] = Make(depth + 1, changedThere);
+            changed |= changedThere;
+        }
+    }
+
     std::mt19937 random_;
 };
 
@@ -103,6 +124,10 @@ void Write(const std::vector<Node>& nodes, uint32_t depth, std::ostream& text)
             arm(2);
             text << "Break\nEndSwitch\n";
             break;
+        case Node::Change:
+            text << "MultiplyAddUInt " << number << " = " << number << ", 5, " << node.value << "\nAnd "
+                 << number << " = " << number << ", 3\n";
+            break;
         default:
             text << "Move " << counter << " = " << number << "\nLoop\nBreakConditional.Zero " << counter
                  << "\n";
@@ -114,11 +139,13 @@ void Write(const std::vector<Node>& nodes, uint32_t depth, std::ostream& text)
 
 using Lane = std::array<uint32_t, kNumbers>;
 
-void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint32_t lane, uint32_t& sum)
+// Others have what they had when all were together.
+void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint32_t lane, Lane& numbers,
+            uint32_t& sum)
 {
     for (const Node& node : nodes) {
-        const uint32_t own = lanes[lane][node.number];
-        const auto arm = [&](uint32_t i) { Follow(node.arms[i], lanes, lane, sum); };
+        const uint32_t own = numbers[node.number];
+        const auto arm = [&](uint32_t i) { Follow(node.arms[i], lanes, lane, numbers, sum); };
         switch (node.kind) {
         case Node::Read: {
             const uint32_t number = lanes[node.value][node.number], made = MadeOf(node.number, number),
@@ -148,6 +175,9 @@ void Follow(const std::vector<Node>& nodes, const std::vector<Lane>& lanes, uint
                 arm(2);
             break;
         }
+        case Node::Change:
+            numbers[node.number] = (5 * own + node.value) & 3;
+            break;
         default:
             for (uint32_t rounds = own; rounds > 0; --rounds)
                 arm(0);
@@ -192,10 +222,13 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
             for (uint32_t lane = 0; lane < width; ++lane)
                 lanes[lane][n] = (lane * factor + factor) >> shift & 3;
         }
-        const std::vector<Node> nodes = maker.Make(1);
+        uint32_t changed = 0;
+        const std::vector<Node> nodes = maker.Make(1, changed);
         Write(nodes, 0, text);
-        for (uint32_t lane = 0; lane < width; ++lane)
-            Follow(nodes, lanes, lane, sums[lane]);
+        for (uint32_t lane = 0; lane < width; ++lane) {
+            Lane numbers = lanes[lane];
+            Follow(nodes, lanes, lane, numbers, sums[lane]);
+        }
     }
     client.Write(text.str() + "ShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x\nReturn\n" + Functions());
     if (!Ok(client.Compile()))
