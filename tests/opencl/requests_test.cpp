@@ -196,9 +196,13 @@ TEST(OpenCLRequests, ReadLanesThatWait)
                     outcome.lanes.erase(outcome.lanes.begin());
                 return outcome;
             };
-            EXPECT_TRUE(outcomeOf("If.NonZero v0.x\n" + std::string(row.text) + "\nEndIf") ==
-                        outcomeOf(row.text))
-                << row.text << ", generation " << static_cast<int>(family);
+            const std::string text = row.text;
+            const Outcome expected = outcomeOf(text);
+            EXPECT_TRUE(outcomeOf("If.NonZero v0.x\n" + text + "\nEndIf") == expected)
+                << text << ", generation " << static_cast<int>(family);
+            if (row.end.empty()) // whose lanes all wait for each other
+                EXPECT_TRUE(outcomeOf("If.Zero v0.x\nReturn\nEndIf\n" + text) == expected)
+                    << text << " behind a return, generation " << static_cast<int>(family);
         }
 }
 

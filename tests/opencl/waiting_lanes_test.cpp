@@ -130,6 +130,14 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
             FloatToUInt r5.x = half r5.x
             AddInt r3.x = r3.x, r5.x)",
          [](uint32_t i) { return 4 + i % 2 * 3; }},
+        {"a half of those that are gone", R"(
+            UIntToFloat half r6.x = r4.x
+            If.NonZero r1.x
+            Return
+            EndIf
+            LaneReadRelative half r5.x = half r6.x, half r6.x, 1
+            FloatToUInt r3.x = half r5.x)",
+         "", [](uint32_t i) { return i % 2 ? 0 : 3 * (i + 1); }},
         {"registers that the other arm could use", R"(
             If.NonZero r1.x
             MultiplyAddInt r5.x = r0.x, r0.x, 7
