@@ -134,6 +134,10 @@ void TranslateLaneWindow(ScalarOperation& op)
         op.Compute(IROpcode::Vec4Move, IRDataType::U32).Src(op.Source(first / kLanes));
         return op.Store();
     }
+    if (!op.ReadsWaitingLanes()) {
+        op.Compute(op.row.opcode).Src(op.Source(0)).Src(op.Source(1)).Src(IRValue::Immediate(first));
+        return op.Store();
+    }
     // It reaches all lanes. Those that wait elsewhere keep what the result had.
     const uint32_t window = op.Scratch(0);
     op.ForAllLanes([&] {
