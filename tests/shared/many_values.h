@@ -22,14 +22,14 @@ public:
     // None in half of the programs, in others about as many as there are flags or registers, or far more.
     static uint32_t CountOf(uint32_t seed)
     {
-        const uint32_t choice = seed * 0x9E3779B9 >> 25, kind = choice % 16;
+        const uint32_t choice = seed * 0xC2B2AE35 >> 25, kind = choice % 16;
         return kind < 8 ? 0 : kind < 14 ? 8 + choice / 16 * 4 : kind < 15 ? 40 + choice : 240;
     }
     // Calls of one function, with as many values across each. Together they would need more memory than there
     // is.
     static uint32_t CallsOf(uint32_t seed)
     {
-        const uint32_t kind = seed * 0x9E3779B9 >> 20 & 31;
+        const uint32_t kind = seed * 0xC2B2AE35 >> 20 & 31;
         return kind < 26 ? 0 : kind < 31 ? 12 : 96;
     }
     static constexpr uint32_t kAcrossCalls = 12;
