@@ -66,6 +66,14 @@ public:
         kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);
         kernel->DeclareUAVRaw(0, false);
     }
+    // Threads have so many registers for eight lanes. Most values go through memory then, where most lie far
+    // off.
+    void LimitRegisters(uint32_t ofEightLanes, uint32_t lanes)
+    {
+        constexpr uint32_t kFewPlaces = 8; // that messages reach in the usual way
+        compiler->hardware.generalRegisters = ofEightLanes * std::min(lanes, 16u) / 8;
+        compiler->hardware.spillRegisters = kFewPlaces;
+    }
     void Write(const std::string& text)
     {
         const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);

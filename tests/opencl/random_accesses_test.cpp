@@ -1,5 +1,4 @@
 // Random accesses to memory through addresses, of all kinds and sizes.
-#include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "shared/draws.h"
 #include "shared/kept_values.h"
@@ -318,7 +317,7 @@ TEST(OpenCLRandomAccesses, ChangeWhatTheyMean)
             if (isAny && !client.HasAddressSpace())
                 return;
             if (seed / 4 % 2 != 0) // most values wait in memory
-                client.compiler->hardware.generalRegisters = 20 * std::min(client.kernelWidth, 16u) / 8;
+                client.LimitRegisters(20, client.kernelWidth);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareUAVRaw(1, false);
             client.kernel->DeclareUAVRaw(2, false);

@@ -412,8 +412,7 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
         const uint32_t bytes = way.isWhole ? 16 : 8; // of a register
         ForEachClient(kItems, [&](PointerClient& client) {
             if (round % 3 == 2) // so that some halves wait in memory
-                client.compiler->hardware.generalRegisters =
-                    kFewRegisters * std::min(client.kernelWidth, 16u) / 8;
+                client.LimitRegisters(kFewRegisters, client.kernelWidth);
             client.kernel->DeclareTemporaryRegister(6);
             client.kernel->DeclareTemporaryRegister(7);
             client.kernel->DeclareTemporaryRegister(8);

@@ -1,6 +1,5 @@
 // Random kernels whose lanes look at each other and read rows of memory together, while some of them have
 // gone another way.
-#include "device/compiler.h"
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
@@ -326,7 +325,7 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
     const uint32_t width = target.width;
     KernelClient client(target.family);
     if (hasFewRegisters)
-        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(width, 16u) / 8;
+        client.LimitRegisters(kFewRegisters, width);
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);

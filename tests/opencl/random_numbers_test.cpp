@@ -734,7 +734,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     KernelClient client(target.family);
     client.level = target.level;
     if (target.seed % 3 == 2) // so that some numbers wait in memory
-        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(target.width, 16u) / 8;
+        client.LimitRegisters(kFewRegisters, target.width);
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);

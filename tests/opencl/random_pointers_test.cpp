@@ -1,6 +1,5 @@
 // Random kernels whose lanes carry pointers through branches, loops and functions, and read what they lead
 // to.
-#include "device/compiler.h"
 #include "frontend/pointer_client.h"
 #include "frontend/random_kernels.h"
 #include "shared/kept_values.h"
@@ -195,7 +194,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
     EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 4 % 2)));
     client.level = target.level;
     if (target.level == OPTIMIZER_LEVEL::Full) // most values wait in memory
-        client.compiler->hardware.generalRegisters = 20 * std::min(target.width, 16u) / 8;
+        client.LimitRegisters(20, target.width);
     client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);
     client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);

@@ -105,6 +105,8 @@ struct Kernel
     uint32_t calls = 0;                       // of the first function, behind the rest
     ManyValues across = {0, kFirstAcross, 0}; // each of them
     ManyValues many = {0, kFirstAcross, 0};   // the whole program
+    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
+    bool hasFewRegisters = false;
 
     bool Calls() const { return !functions[0].empty(); }
     std::string Text() const
@@ -135,6 +137,9 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
         buffers[1][i] = ~i * 0x85EBCA6B;
     }
     KernelClient client(family);
+    client.level = kernel.level;
+    if (kernel.hasFewRegisters)
+        client.LimitRegisters(30, width);
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
     CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
     ASSERT_TRUE(Ok(shader.SetCompileControl(kControl, kernel.sharesFunctions)));
@@ -201,10 +206,15 @@ TEST(OpenCLRandomKernels, DoWhatTheyMean)
         using TestTools::KeptCalls;
         const KeptCalls kept =
             ManyValues::CallsOf(seed) != 0 ? KeptCalls(KeptCalls::kAll) : KeptCalls::Of(seed);
+        const TestTools::PackedFunctions packed(seed);
+        const TestTools::CrowdedMerges crowded(seed);
         constexpr uint32_t kFirstMany = kFirstAcross + 2 + ManyValues::kAcrossCalls;
         Kernel kernel{.statements = StatementGenerator(seed).Block(2),
                       .across = {6 * seed, kFirstAcross, ManyValues::kAcrossCalls},
                       .many = {seed, kFirstMany, ManyValues::CountOf(seed)}};
+        const uint32_t choice = seed * 0x27D4EB2F >> 8;
+        kernel.level = static_cast<OPTIMIZER_LEVEL>(choice % 3);
+        kernel.hasFewRegisters = choice / 4 % 3 == 0;
         kernel.sharesFunctions = seed / 4 % 3 != 0 && ManyValues::CallsOf(seed) == 0;
         const bool mayJump = FamilyOf(seed) >= RenderCoreFamily::FamC;
         kernel.mainJumps = mayJump && seed / 4 % 2 != 0;

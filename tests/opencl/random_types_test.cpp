@@ -1,6 +1,5 @@
 // Random kernels whose variables have types: integers of 8, 16 and 32 bits, halves and floats. Any operation
 // reads any of them, constants or what it computed from constants, and gives its result to any other.
-#include "device/compiler.h"
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
@@ -962,7 +961,7 @@ Meeting MeetingIn(const TypedKernel& kernel, const KernelTarget& target, uint32_
 {
     const VariableType type = kernel.TypeOf(0, component);
     const std::string variable = type.Text() + kernel.NameOf(0) + "." + "xyzw"[component];
-    const uint32_t form = target.seed / 32 % 4;
+    const uint32_t form = target.seed * 0x9E3779B9 >> 20 & 3;
     if (form == 0) {
         const std::string size = type.bits == 8 ? "Byte " : "Element ", meet = "Synchronise.group.shared\n";
         return {"Store" + size + "g0 = r20.xy, " + variable + ", 4\n" + meet + "Move r10.y = r20.y\n" +
@@ -986,7 +985,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     client.level = target.level;
     client.input.fusesMultiplyAdds = target.seed / 16 % 2 != 0;
     if (target.seed % 5 == 2) // so that some numbers wait in memory
-        client.compiler->hardware.generalRegisters = kFewRegisters * std::min(target.width, 16u) / 8;
+        client.LimitRegisters(kFewRegisters, target.width);
     if (!IsLong(target.seed) || target.seed % 7 < 3) // otherwise the library looks for one that fits
         client.kernel->SetRequiredSimdWidth(target.width);
     client.kernel->DeclareThreadGroupSize(kItems, 1, 1);

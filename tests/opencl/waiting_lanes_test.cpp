@@ -1,6 +1,5 @@
 // Lanes that wait elsewhere show the others what they had when these went another way, and find it there when
 // they go on.
-#include "device/compiler.h"
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "shared/kernel/decode.h"
@@ -27,7 +26,7 @@ std::vector<uint32_t> NumbersAfter(const Case& row, RenderCoreFamily family, uin
 {
     KernelClient client(family);
     if (row.registers != 0)
-        client.compiler->hardware.generalRegisters = row.registers * width / 8;
+        client.LimitRegisters(row.registers, width);
     CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
     constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
     EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, sharesRegisters)));
