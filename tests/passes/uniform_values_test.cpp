@@ -375,6 +375,36 @@ TEST(UniformValues, DifferInLoopsWithCallsWithinOthers)
     EXPECT_EQ(round.narrowingClass, 0);
 }
 
+// However many calls a subroutine has, who called it together goes on together.
+TEST(UniformValues, GoOnBehindCalls)
+{
+    const IRProgramText program(R"(
+        b0 -> b5
+          ChannelIndex r1
+          ScalarCompareU32 ; r2 = r1, 4 {less}
+          SubroutineCall = L1, 0, r60
+        b1 -> b2, b4
+          ScalarMove r3 = 5
+          If = 0, 0; r2
+        b2 -> b5
+          SubroutineCall = L1, 0, r60
+        b3 -> b4
+          ScalarMove r4 = 5
+        b4 -> b7
+          EndIf = 0
+        b5 -> b6
+          SubroutineEntry = 0
+        b6 -> b1, b3
+          SubroutineReturn = 0, r60
+        b7
+          KeepAlive = r3
+          KeepAlive = r4)");
+    ASSERT_TRUE(Ok(program.status) && Ok(program.EnableChains()));
+    ASSERT_TRUE(Ok(RunPass<CUniformValuesPass>(*program, true)));
+    EXPECT_EQ(program->chains.Definition(3)->block->controlLevel, kUniform);
+    EXPECT_NE(program->chains.Definition(4)->block->controlLevel, kUniform);
+}
+
 TEST(UniformValues, EndWhereChannelsPart)
 {
     const IRProgramText program(R"(

@@ -28,6 +28,13 @@ uint32_t KnownLevelOf(const CIRInstruction& ir)
     return static_cast<uint32_t>(ir.uniformity == kUniformityUnset ? kUniform : ir.uniformity);
 }
 
+// Whether the channels here are those that called a subroutine in the block before.
+bool IsOnlyBehindCall(const CBasicBlock& block)
+{
+    const CIRInstruction* const last = block.previous ? block.previous->Instructions().Last() : nullptr;
+    return last && last->opcode == IROpcode::SubroutineCall && block.predecessors.Size() == 1;
+}
+
 void RaiseTo(uint32_t& level, uint32_t other) { level = std::max(level, other); }
 
 } // namespace
@@ -132,7 +139,7 @@ void CUniformValuesPass::FindLoop(const CBasicBlock& block)
     const bool isReachedAgain =
         std::ranges::any_of(graph_->Tables().predecessors.Of(block.number),
                             [&](uint32_t from) { return places_[from].order >= block.order; });
-    const bool isHeader = followsCode_ ? isStart && depth != 0 : isReachedAgain;
+    const bool isHeader = isReachedAgain && (isStart || !followsCode_);
     places_[block.number] = {block.order, depth};
     const CBasicBlock* around = before ? LoopOf(*before).header : nullptr;
     while (around && GetBlockLoopDepth(*around) + isHeader > depth)
@@ -288,6 +295,8 @@ CUniformValuesPass::Level CUniformValuesPass::FindControlLevel(const CBasicBlock
     // A subroutine runs for those channels that call it, which may do so within a loop.
     if (block.isSubroutineEntry)
         return block.predecessors.Size() == 1 ? levelOf(*block.predecessors[0]) : block.order;
+    if (IsOnlyBehindCall(block) && levelOf(*block.previous) == kEverywhere)
+        return kEverywhere;
     if (const CBasicBlock* loop = FindLoopThatEnds(block))
         return levelOf(*BlockBefore(*loop));
 
