@@ -200,9 +200,9 @@ TEST(OpenCLRequests, ReadLanesThatWait)
             const Outcome expected = outcomeOf(text);
             EXPECT_TRUE(outcomeOf("If.NonZero v0.x\n" + text + "\nEndIf") == expected)
                 << text << ", generation " << static_cast<int>(family);
-            if (row.end.empty()) // whose lanes all wait for each other
-                EXPECT_TRUE(outcomeOf("If.Zero v0.x\nReturn\nEndIf\n" + text) == expected)
-                    << text << " behind a return, generation " << static_cast<int>(family);
+            const bool waitsForAll = !row.end.empty();
+            EXPECT_TRUE(waitsForAll || outcomeOf("If.Zero v0.x\nReturn\nEndIf\n" + text) == expected)
+                << text << " behind a return, generation " << static_cast<int>(family);
         }
 }
 
