@@ -4,6 +4,7 @@
 #include "frontend/pointer_client.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
 
@@ -203,6 +204,31 @@ TEST(OpenCLRequests, ReadLanesThatWait)
             const bool waitsForAll = !row.end.empty();
             EXPECT_TRUE(waitsForAll || outcomeOf("If.Zero v0.x\nReturn\nEndIf\n" + text) == expected)
                 << text << " behind a return, generation " << static_cast<int>(family);
+        }
+}
+
+// The last thread of a group may lack lanes. The dwords of a header are there all the same.
+TEST(OpenCLRequests, HaveWholeHeadersInThreadsThatLackLanes)
+{
+    constexpr uint32_t kPresent = 4;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const std::string number : {"5", "half c0.x", "half cb0[0].x"}) {
+            KernelClient client(family);
+            Declare(client, 16 + kPresent);
+            client.kernel->SetRequiredSimdWidth(16);
+            client.kernel->DeclareConstantRegister(0);
+            client.constants[0] = {std::bit_cast<float>(5u)};
+            client.kernel->DeclareConstantBuffer(0);
+            client.units.surfaces[TestTools::PlainLayout().stages[0].firstConstantBuffer] =
+                Surface::Buffer(std::vector<uint32_t>(8, 5));
+            client.Write("JoinNeighbourHalves r7.x = " + number +
+                         ", 6\nShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r7.x");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.Buffer(0) = Surface::Zeros(4 * (16 + kPresent));
+            client.mayCopyUndefined = true;
+            client.Run({1, 1, 1});
+            for (uint32_t lane = 16; lane < 16 + kPresent; ++lane)
+                EXPECT_EQ(client.Buffer(0).Dword(lane), 5u) << number << " for lane " << lane;
         }
 }
 

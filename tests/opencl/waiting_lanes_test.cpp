@@ -129,6 +129,22 @@ TEST(OpenCLWaitingLanes, KeepAndShowTheirValues)
             FloatToUInt r5.x = half r5.x
             AddInt r3.x = r3.x, r5.x)",
          [](uint32_t i) { return 4 + i % 2 * 3; }},
+        {"a half that a call brought, read in a loop behind others' calls", R"(
+            UIntToFloat half r6.x = r4.x
+            Call #0
+            If.NonZero r1.x
+            AddFloat half r6.x = half r6.x, 64.0
+            Call #0
+            EndIf
+            Move r9.x = 0
+            Move r5.x = 2
+            Loop
+            AddFloat r9.x = r9.x, half r6.x
+            BreakConditional.Zero r5.x
+            AddInt r5.x = r5.x, -1
+            EndLoop
+            FloatToUInt r3.x = r9.x)",
+         "FloatToUInt r7.x = half r6.x", [](uint32_t i) { return 3 * (3 * i + i % 2 * 64); }},
         {"a half of those that are gone", R"(
             UIntToFloat half r6.x = r4.x
             If.NonZero r1.x

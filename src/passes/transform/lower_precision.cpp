@@ -98,6 +98,13 @@ void CLowerPrecisionPass::VisitProgram()
 void CLowerPrecisionPass::VisitFunction(CIRFunction& function)
 {
     converted_.Clear();
+    entries_.Clear();
+    const CFlowGraph& graph = *function.flowGraph;
+    if (graph.hasSubroutines && Check(entries_.Resize(graph.BlockNumberLimit()))) {
+        const CBasicBlock* entry = nullptr;
+        for (const CBasicBlock& block : graph.Blocks())
+            entries_[block.number] = entry = IsFunctionEntry(block) ? &block : entry;
+    }
     CPass::VisitFunction(function);
 }
 
@@ -353,6 +360,17 @@ RefPtr<CIRInstruction> CLowerPrecisionPass::CreateConversion(const CIRInstructio
     return move;
 }
 
+// Whether the function that begins with the block reads the source itself, or hands it on. Behind calls of a
+// subroutine its callers find its registers, too.
+bool CLowerPrecisionPass::IsReadWithin(const CBasicBlock& entry, const CIRInstruction& reader,
+                                       uint32_t source) const
+{
+    if (entries_.Empty() || reader.block->graph != entry.graph || reader.block == entry.graph->entry)
+        return true;
+    const CBasicBlock& place = reader.IsPhi() ? *reader.block->predecessors[source] : *reader.block;
+    return entries_[place.number] == &entry;
+}
+
 // Converts a source to the wanted form, once for all readers in a block that want it. Both forms take
 // registers, so that the conversion comes late, but not in every round of a loop.
 void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
@@ -364,18 +382,21 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     const bool arrives = !definition->block; // with the thread
     CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *definition->block;
     // Some read channels that went another way. These have arguments of functions, too, which may hand them
-    // on.
+    // on. Behind a call, channels that missed it keep what an earlier one brought.
     const bool isArgument = definition->IsPhi() && IsFunctionEntry(home);
     const bool readsOthers =
         reader.Source(source).elementSelected || (reader.noMask && (isArgument || reader.block != &home));
     const bool isEarly =
         reader.IsPhi() || readsOthers || GetBlockLoopDepth(*reader.block) > GetBlockLoopDepth(home);
+    const bool handsOn = reader.IsPhi() && IsFunctionEntry(*reader.block);
+    const bool isForAll =
+        arrives || (isArgument && (readsOthers || handsOn) && IsReadWithin(home, reader, source));
     CBasicBlock& block = isEarly ? home : *reader.block;
 
     const IRDataType type = TypeRead(reader, source);
     const uint64_t key = uint64_t{value} << 32 | uint64_t{block.number} << 12 | uint64_t{isEarly} << 11 |
-                         static_cast<uint64_t>(type) << 4 | static_cast<uint64_t>(wanted.packing) << 1 |
-                         wanted.isDense;
+                         uint64_t{isForAll} << 10 | static_cast<uint64_t>(type) << 4 |
+                         static_cast<uint64_t>(wanted.packing) << 1 | wanted.isDense;
     if (const uint32_t* known = converted_.Find(key)) {
         SetSourceRegister(reader, source, *known);
         return;
@@ -387,7 +408,7 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     RefPtr<CIRInstruction> move = CreateConversion(isDeclared ? reader : *definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))
         return;
-    move->noMask |= arrives || (isArgument && isEarly);
+    move->noMask |= isForAll;
     CIRInstruction* place = &reader;
     if (isEarly)
         place = arrives               ? FindEntryPlace()

@@ -31,6 +31,7 @@ private:
     bool GivesHalf(const CIRInstruction& ir) const;
     void LoadImmediate(CIRInstruction& ir, uint32_t index);
     void SizeImmediate(CIRInstruction& ir, uint32_t index);
+    bool IsReadWithin(const CBasicBlock& entry, const CIRInstruction& reader, uint32_t source) const;
     void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
     IRDataType TypeRead(const CIRInstruction& reader, uint32_t source) const;
     void ConvertResult(CIRInstruction& ir, uint32_t result, const StoredForm& given);
@@ -40,6 +41,7 @@ private:
 
     CDynamicBitSet floats_;                 // registers that hold floats
     Array<StoredForm> forms_;               // by register
+    Array<const CBasicBlock*> entries_;     // where the function of a block begins; empty without subroutines
     HashMap<uint64_t, uint32_t> converted_; // registers with other forms of a value, by value, place and form
 };
 

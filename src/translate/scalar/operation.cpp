@@ -215,7 +215,10 @@ ScalarOperation::ScalarOperation(CScalarTranslator& translator, CIRBuilder& ir)
 
 bool ScalarOperation::ReadsWaitingLanes() const
 {
-    return InfoOf(il.GetHeader()).Has(ILOpcodeInfo::ReadsWaitingLanes) && MayLanesWait(translator);
+    const ILOpcodeInfo& info = InfoOf(il.GetHeader());
+    // Headers and blocks of memory take whole registers, also where the last thread of a group lacks lanes.
+    const bool takesWhole = info.data.copied.end == 0;
+    return info.Has(ILOpcodeInfo::ReadsWaitingLanes) && (takesWhole || MayLanesWait(translator));
 }
 
 uint32_t ScalarOperation::HalfCount() const { return context.halves; }
