@@ -28,8 +28,9 @@ namespace OXA {
 // Lanes that took different ways meet again at EndIf, EndLoop and EndSwitch, and in the next round of a loop.
 // Those that fall into a case meet the ones that enter there. LaneBallot and its like tell of the lanes that
 // are there. Of one that waits elsewhere LaneRead finds what it had before: what was computed since, on the way
-// that it didn't take, means nothing for it. Discarded pixels go on, though not in loops without a counter:
-// LaneRead finds what they compute, but they change no memory.
+// that it didn't take, means nothing for it. Where others part by jumps, it may have nothing to show. Discarded
+// pixels go on, though not in loops without a counter: LaneRead finds what they compute, but they change no
+// memory.
 //
 // 0 is no null address of shared and private memory, whose first variables lie there, unless the kernel
 // reaches any memory (AccessesAnyMemory): take NullAddress and AddressCompareNull.
