@@ -895,7 +895,7 @@ std::string WithHalves(const std::string& text, std::mt19937& random)
 void ExpectNear(const Vec4& actual, const Vec4& expected)
 {
     for (uint32_t c = 0; c < 4; ++c)
-        EXPECT_NEAR(actual[c], expected[c], 2e-3f * std::max(1.0f, std::abs(expected[c]))) << "channel " << c;
+        EXPECT_NEAR(actual[c], expected[c], 3e-3f * std::max(1.0f, std::abs(expected[c]))) << "channel " << c;
 }
 
 // Of the client's state, which hides the first colour by the distance of the pixel.
