@@ -371,19 +371,16 @@ bool CLowerPrecisionPass::IsReadWithin(const CBasicBlock& entry, const CIRInstru
     return entries_[place.number] == &entry;
 }
 
-// Converts a source to the wanted form, once for all readers in a block that want it. Both forms take
-// registers, so that the conversion comes late, but not in every round of a loop.
-void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
+// Both forms take registers, so that the conversion comes late, but not in every round of a loop.
+CLowerPrecisionPass::SPlace CLowerPrecisionPass::FindPlace(const CIRInstruction& value,
+                                                           const CIRInstruction& reader,
+                                                           uint32_t source) const
 {
-    const uint32_t value = reader.Source(source).reg;
-    CIRInstruction* const definition = chains.Definition(value);
-    if (!definition)
-        return;
-    const bool arrives = !definition->block; // with the thread
-    CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *definition->block;
+    const bool arrives = !value.block; // with the thread
+    CBasicBlock& home = arrives ? *program.functions[0]->flowGraph->entry : *value.block;
     // Some read channels that went another way. These have arguments of functions, too, which may hand them
     // on. Behind a call, channels that missed it keep what an earlier one brought.
-    const bool isArgument = definition->IsPhi() && IsFunctionEntry(home);
+    const bool isArgument = value.IsPhi() && IsFunctionEntry(home);
     const bool readsOthers =
         reader.Source(source).elementSelected || (reader.noMask && (isArgument || reader.block != &home));
     const bool isEarly =
@@ -391,8 +388,17 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     const bool handsOn = reader.IsPhi() && IsFunctionEntry(*reader.block);
     const bool isForAll =
         arrives || (isArgument && (readsOthers || handsOn) && IsReadWithin(home, reader, source));
-    CBasicBlock& block = isEarly ? home : *reader.block;
+    return {isEarly ? home : *reader.block, isEarly, isForAll};
+}
 
+// Converts a source to the wanted form, once for all readers in a block that want it.
+void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted)
+{
+    const uint32_t value = reader.Source(source).reg;
+    CIRInstruction* const definition = chains.Definition(value);
+    if (!definition)
+        return;
+    const auto [block, isEarly, isForAll] = FindPlace(*definition, reader, source);
     const IRDataType type = TypeRead(reader, source);
     const uint64_t key = uint64_t{value} << 32 | uint64_t{block.number} << 12 | uint64_t{isEarly} << 11 |
                          uint64_t{isForAll} << 10 | static_cast<uint64_t>(type) << 4 |
@@ -404,6 +410,7 @@ void CLowerPrecisionPass::ReadConverted(CIRInstruction& reader, uint32_t source,
     const uint32_t reg = NewRegister();
     Check(forms_.SetAt(reg, wanted));
     Check(converted_.Insert(key, reg));
+    const bool arrives = !definition->block;
     const bool isDeclared = arrives || definition->width == 0; // as what a function leaves
     RefPtr<CIRInstruction> move = CreateConversion(isDeclared ? reader : *definition, type, value, reg);
     if (!Check(SuccessIf(static_cast<bool>(move), ErrorCode::OutOfMemory)))

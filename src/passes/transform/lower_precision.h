@@ -31,6 +31,15 @@ private:
     bool GivesHalf(const CIRInstruction& ir) const;
     void LoadImmediate(CIRInstruction& ir, uint32_t index);
     void SizeImmediate(CIRInstruction& ir, uint32_t index);
+
+    // Where a value gets another form for its reader.
+    struct SPlace
+    {
+        CBasicBlock& block;
+        bool isEarly;  // behind the value, and not in front of the reader
+        bool isForAll; // for channels that wait elsewhere, too
+    };
+    SPlace FindPlace(const CIRInstruction& value, const CIRInstruction& reader, uint32_t source) const;
     bool IsReadWithin(const CBasicBlock& entry, const CIRInstruction& reader, uint32_t source) const;
     void ReadConverted(CIRInstruction& reader, uint32_t source, const StoredForm& wanted);
     IRDataType TypeRead(const CIRInstruction& reader, uint32_t source) const;
