@@ -24,6 +24,9 @@
 // below, which keep the definition-use chains true. Steps that can fail go through Check; the first
 // failure ends the walk. Keeps says which analyses survive the pass: by default those of blocks and
 // edges, for most passes only touch instructions.
+//
+// Not all channels run what a pass looks at. Who moves values, or lets some share a register, has to know
+// which instructions read those of channels that wait: ir/values/other_channels.h.
 #pragma once
 
 #include "ir/program/ir_program.h"

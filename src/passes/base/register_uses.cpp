@@ -1,6 +1,7 @@
 // How passes let the users of one register read another.
 #include "ir/program/translation_context.h"
 #include "ir/values/operand_edits.h"
+#include "ir/values/other_channels.h"
 #include "passes/base/pass.h"
 
 #include <algorithm>
@@ -77,8 +78,8 @@ bool CPass::FindsSameValue(const SIRSource& read, const CIRInstruction& ir,
                            const CIRInstruction& reader) const
 {
     const CIRInstruction* value = DefinitionOf(read);
-    const bool isShared = value && (read.elementSelected || read.quadReplicated ||
-                                    value->noMask != ir.noMask || ir.BlocksSinkingIntoUse());
+    const bool isShared =
+        value && (CrossesChannels(read) || value->noMask != ir.noMask || ir.BlocksSinkingIntoUse());
     return !isShared || IsInSameRound(*value, ir, reader);
 }
 

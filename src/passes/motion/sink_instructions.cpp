@@ -1,15 +1,16 @@
 #include "passes/motion/sink_instructions.h"
 
 #include "ir/values/access_versions.h"
+#include "ir/values/other_channels.h"
 
 namespace OXA {
 namespace {
 
 // Whether the user takes values from channels that may have gone another way.
-bool ReadsOtherChannels(const CIRInstruction& user, const SIRSource& source, const CIRInstruction& ir)
+bool NeedsOtherChannels(const CIRInstruction& user, const SIRSource& source, const CIRInstruction& ir)
 {
-    return source.elementSelected || source.quadReplicated || (user.noMask && !ir.noMask) ||
-           user.Has(IRTrait::WholeFlags) || user.Has(IRTrait::NeverUniform);
+    return CrossesChannels(source) || (user.noMask && !ir.noMask) || user.Has(IRTrait::WholeFlags) ||
+           user.Has(IRTrait::NeverUniform);
 }
 
 } // namespace
@@ -45,7 +46,7 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
             continue;
         const bool isSinking = chains.AllReads(destination.reg, [&](const CIRInstruction& user, uint32_t s) {
             // Some users read the values of other channels, which may go another way.
-            if (user.BlocksSinkingIntoUse() || ReadsOtherChannels(user, user.Source(s), ir))
+            if (user.BlocksSinkingIntoUse() || NeedsOtherChannels(user, user.Source(s), ir))
                 return false;
             // A phi reads its source where the predecessor ends; those at a function's start, where it is
             // called.

@@ -1,7 +1,7 @@
 #include "passes/regalloc/group_building.h"
 
-#include "ir/classes/message/sampling.h"
 #include "ir/type_codes.h"
+#include "ir/values/other_channels.h"
 #include "passes/base/program_walks.h"
 #include "passes/regalloc/bank_balancing.h"
 
@@ -9,8 +9,6 @@
 
 namespace OXA {
 namespace {
-
-bool ReadsOtherChannels(const SIRSource& source) { return source.elementSelected || source.quadReplicated; }
 
 // Whether a part of a payload may share the register of the value that it sends, or of another payload:
 // messages that end the thread lie over one another, and the header of one may be the colour of another.
@@ -39,10 +37,8 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
                 known = Footprint::kWhole;
         }
     }
-    // Reads across channels may want the values of channels that follow another branch.
-    const bool readsAll = ReadsDisabledChannels(ir);
     for (const SIRSource& source : ir.Sources())
-        if (readsAll || ReadsOtherChannels(source))
+        if (ReadsOtherChannels(ir, source))
             for (uint32_t part = 0; part < source.span; ++part)
                 footprints_[source.reg + part] |= kCrossesChannels;
 }

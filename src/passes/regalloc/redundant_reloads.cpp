@@ -1,8 +1,8 @@
 #include "passes/regalloc/redundant_reloads.h"
 
-#include "ir/classes/message/sampling.h"
 #include "ir/classes/message/scratch.h"
 #include "ir/program/translation_context.h"
+#include "ir/values/other_channels.h"
 
 #include <algorithm>
 
@@ -21,7 +21,7 @@ bool IsReadPerChannel(const CIRInstruction& load, uint32_t first, uint32_t count
         for (const SIRSource& source : at->Sources()) {
             const bool reads =
                 source.IsRegister() && source.reg < first + count && first < source.reg + source.span;
-            if (reads && (ReadsDisabledChannels(*at) || source.elementSelected || source.quadReplicated))
+            if (reads && ReadsOtherChannels(*at, source))
                 return false;
         }
         for (const SIRDestination& destination : at->Destinations())

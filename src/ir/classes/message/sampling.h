@@ -12,7 +12,6 @@
 
 #include "ir/classes/factories.h"
 #include "ir/classes/message/sampling_forms.h"
-#include "ir/graph/basic_block.h"
 #include "ir/message.h"
 
 #include "il_tokens.h"
@@ -163,12 +162,5 @@ private:
 
 void EmitSample(EmitContext& code, const CIRSample& ir);
 void EmitVec4Sample(EmitContext& code, const CIRSample& ir);
-
-// Whether it takes values of channels that are not enabled.
-inline bool ReadsDisabledChannels(const CIRInstruction& ir)
-{
-    return ir.noMask || (ir.block->elsewhere && ir.Has(IRTrait::ReadsAnyChannel)) ||
-           (ir.kind == IRKind::Sample && As<CIRSample>(ir).sampling.servesNeighbours);
-}
 
 } // namespace OXA

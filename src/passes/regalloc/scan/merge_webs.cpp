@@ -1,6 +1,6 @@
 #include "passes/regalloc/scan/merge_webs.h"
 
-#include "ir/classes/message/sampling.h"
+#include "ir/values/other_channels.h"
 #include "passes/regalloc/group_building.h"
 #include "passes/regalloc/scan/merge_queries.h"
 
@@ -57,7 +57,7 @@ ErrorCode CMergeWebs::SReads::Note(const CIRInstruction& ir)
     if (ir.IsPhi()) // they read whole values, often hundreds of them
         return status;
     for (const SIRSource& source : ir.Sources())
-        if (source.IsRegister() && (source.elementSelected || source.quadReplicated))
+        if (source.IsRegister() && CrossesChannels(source))
             Merge(status, inParts.Set(source.reg));
     if (ReadsDisabledChannels(ir))
         for (const SIRSource& source : ir.AllSources())
