@@ -1,5 +1,5 @@
-// A runtime of OpenCL, as far as kernels need one. It knows the library only by what it exports, and runs the
-// threads of each group as the compile's record says:
+// A runtime of OpenCL, as far as kernels need one. It knows the library by what it exports, but for the
+// limits that tests set, and runs the threads of each group as the compile's record says:
 //
 //     KernelClient client(RenderCoreFamily::FamC);
 //     client.DeclareItems(64);
@@ -9,6 +9,7 @@
 #pragma once
 
 #include "frontend/compute_threads.h"
+#include "frontend/glcl/compute_kernel.h"
 #include "frontend/stage_layout.h"
 #include "frontend/vertex_client.h"
 #include "opencl.h"
@@ -73,6 +74,13 @@ public:
         constexpr uint32_t kFewPlaces = 8; // that messages reach in the usual way
         compiler->hardware.generalRegisters = ofEightLanes * std::min(lanes, 16u) / 8;
         compiler->hardware.spillRegisters = kFewPlaces;
+    }
+    // Functions that stay ones run in the registers of their callers.
+    void ShareRegisters(bool isShared)
+    {
+        constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
+        CComputeShader& program = *static_cast<COpenCLKernel*>(kernel)->shader;
+        EXPECT_TRUE(Ok(program.SetCompileControl(kControl, isShared)));
     }
     void Write(const std::string& text)
     {

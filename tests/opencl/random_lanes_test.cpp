@@ -1,6 +1,5 @@
 // Random kernels whose lanes look at each other and read rows of memory together, while some of them have
 // gone another way.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 #include "shared/kept_values.h"
@@ -551,12 +550,10 @@ TEST(OpenCLRandomLanes, FunctionsReadRowsWithoutTheFirstOne)
         function += "MultiplyAddUInt r0.x = r0.x, 1664525, r2.x\n";
     constexpr std::pair<uint32_t, bool> kWays[] = {{8, false}, {16, false}, {32, false},
                                                    {8, true},  {16, true},  {32, true}};
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
     for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const auto& [width, isShared] : kWays) {
             KernelClient client(family);
-            CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-            ASSERT_TRUE(Ok(shader.SetCompileControl(kControl, isShared)));
+            client.ShareRegisters(isShared);
             client.kernel->SetRequiredSimdWidth(width);
             client.kernel->DeclareThreadGroupSize(kLanes, 1, 1);
             client.kernel->DeclareInput(0, SHADER_USAGE::ThreadID, SHADER_MASK::X);

@@ -188,10 +188,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const TestTools::K
                     uint32_t addressBytes)
 {
     PointerClient client(target.family, addressBytes);
-    // Half of the functions run in the registers of their callers, if calls are kept.
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 4 % 2)));
+    client.ShareRegisters(target.seed / 4 % 2 != 0);
     client.level = target.level;
     if (target.level == OPTIMIZER_LEVEL::Full) // most values wait in memory
         client.LimitRegisters(20, target.width);

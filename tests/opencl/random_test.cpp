@@ -1,5 +1,4 @@
 // Random kernels with branches and loops, whose lanes each go their own way through buffers.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "shared/branching_program.h"
 #include "shared/kept_values.h"
@@ -140,9 +139,7 @@ void ExpectMeaning(const Kernel& kernel, RenderCoreFamily family, uint32_t width
     client.level = kernel.level;
     if (kernel.hasFewRegisters)
         client.LimitRegisters(30, width);
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    ASSERT_TRUE(Ok(shader.SetCompileControl(kControl, kernel.sharesFunctions)));
+    client.ShareRegisters(kernel.sharesFunctions);
     client.kernel->SetRequiredSimdWidth(width);
     client.Measure(measured, filters != 0, filters == 2);
     client.kernel->DeclareThreadGroupSize(kGroup, 1, 1);

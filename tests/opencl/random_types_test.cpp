@@ -1,6 +1,5 @@
 // Random kernels whose variables have types: integers of 8, 16 and 32 bits, halves and floats. Any operation
 // reads any of them, constants or what it computed from constants, and gives its result to any other.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 #include "il/opcode_table.h"
@@ -1002,9 +1001,7 @@ std::string FaultOf(const Block& statements, const KernelTarget& target)
     client.kernel->DeclareUAVTyped(5, SHADER_RESOURCE_TYPE::Texture2D,
                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
     client.kernel->DeclareRawSharedMemory(0, 32768 + 16 * kItems, 4);
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, target.seed / 8 % 2 != 0)));
+    client.ShareRegisters(target.seed / 8 % 2 != 0);
     for (uint32_t reg = 0; reg < kGiven; ++reg) {
         client.kernel->DeclareConstantRegister(reg);
         for (uint32_t c = 0; c < kChannelCount; ++c)

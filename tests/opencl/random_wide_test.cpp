@@ -1,6 +1,5 @@
 // Random kernels with more numbers of 64 bits than a thread has registers, as hashes and simulations have.
 // Each lane goes its own way, and those that wait elsewhere keep what they have in memory.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "frontend/random_kernels.h"
 
@@ -204,10 +203,7 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
     KernelClient client(target.family);
     client.level = target.level;
     client.kernel->SetRequiredSimdWidth(target.width);
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    if (!Ok(shader.SetCompileControl(kControl, target.seed / 32 % 3 != 0)))
-        return "no control";
+    client.ShareRegisters(target.seed / 32 % 3 != 0);
     client.DeclareItems(kItems);
     client.kernel->DeclareTemporaryRegisters(kFirst + 2 * registers);
     client.Write(begin + text + "MultiplyAddUInt r1.x = v0.x, " + std::to_string(16 * registers) + ", 0\n" +

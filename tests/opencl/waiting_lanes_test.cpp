@@ -1,6 +1,5 @@
 // Lanes that wait elsewhere show the others what they had when these went another way, and find it there when
 // they go on.
-#include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
 #include "shared/kernel/decode.h"
 #include "shared/random_programs.h"
@@ -27,9 +26,7 @@ std::vector<uint32_t> NumbersAfter(const Case& row, RenderCoreFamily family, uin
     KernelClient client(family);
     if (row.registers != 0)
         client.LimitRegisters(row.registers, width);
-    CComputeShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
-    constexpr auto kControl = static_cast<uint32_t>(CompileControl::ConvertSubroutines);
-    EXPECT_TRUE(Ok(shader.SetCompileControl(kControl, sharesRegisters)));
+    client.ShareRegisters(sharesRegisters);
     client.kernel->SetRequiredSimdWidth(width);
     client.DeclareItems(width);
     client.kernel->DeclareTemporaryRegisters(10);
