@@ -279,7 +279,7 @@ private:
             std::fill(values + 1, values + kChannelCount, values[0]);
         if (replacing_ == Replacing::ControlPoint) {
             if (std::ranges::all_of(values, &SKnownValue::IsControlPoint))
-                Try(il, s, [&] { MakeControlPoint(il.GetSourceRegister(s)); });
+                MakeControlPoint(il.GetSourceRegister(s));
         } else if (std::ranges::all_of(values, &SKnownValue::IsConstant)) {
             if (isBranch || replacing_ == Replacing::Reads)
                 ReplaceByConstant(il, s, values);
@@ -288,11 +288,12 @@ private:
         }
     }
 
-    static void MakeControlPoint(SShaderSourceRegisterToken& token)
+    void MakeControlPoint(SShaderSourceRegisterToken& token)
     {
         token.kind = ILRegister::OutputControlPointID;
         token.number = 0;
         token.swizzle = SShaderSwizzle::XXXX;
+        changed_ = true;
     }
 
     // Of what addresses a register.
@@ -302,7 +303,6 @@ private:
             !token.Swizzle().IsReplicate() || !facts_.Find(token.number, token.Selector(0)).IsControlPoint())
             return;
         MakeControlPoint(token);
-        changed_ = true;
     }
 
     void ReplaceByConstant(CShaderInstruction& il, uint32_t s, const SKnownValue (&values)[kChannelCount])
@@ -312,7 +312,8 @@ private:
         const bool isOne = std::ranges::all_of(constants, [&](uint32_t v) { return v == constants[0]; });
         const ILPrecision least = std::ranges::min(values, {}, &SKnownValue::precision).precision;
         const ILPrecision precision = std::max(il.GetSourceRegister(s).precision, least);
-        Try(il, s, [&] { SetImmediate(il, s, constants, isOne ? 1 : kChannelCount, precision); });
+        SetImmediate(il, s, constants, isOne ? 1 : kChannelCount, precision);
+        changed_ = true;
     }
 
     void ReplaceByRegister(CShaderInstruction& il, uint32_t s, const SKnownValue (&values)[kChannelCount])
@@ -328,19 +329,8 @@ private:
             return;
         SShaderSourceRegisterToken token(ILRegister::Constant, reg, swizzle);
         token.precision = il.GetSourceRegister(s).precision;
-        Try(il, s, [&] { il.SetSourceRegister(s, token); });
-    }
-
-    // Some operands have to be registers: the rules of the opcode know which.
-    template <class Change>
-    void Try(CShaderInstruction& il, uint32_t s, Change change)
-    {
-        const SShaderSourceRegisterToken old = il.GetSourceRegister(s);
-        change();
-        if (Ok(il.Compile(program_.version)))
-            changed_ = true;
-        else
-            il.SetSourceRegister(s, old);
+        il.SetSourceRegister(s, token);
+        changed_ = true;
     }
 
     // --- Indices that are known
