@@ -193,24 +193,27 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
 {
     uint32_t length = 0;
     const auto measure = [&](auto select) { length += sizeof(select(*this)); };
-    bool valid = HeaderIsValid(header_);
+    bool valid = true;
+    // Each part is refused by itself, so that a debugger shows which one it was.
+    const auto accept = [&valid](bool isAccepted) { valid &= Ok(AcceptIf(isAccepted)); };
+    accept(HeaderIsValid(header_));
     length += sizeof header_;
     // An invalid instruction stays too short, so that it can't be stored.
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d) {
-        valid &= DestinationIsValid(*this, d);
+        accept(DestinationIsValid(*this, d));
         if (valid)
             Fields::VisitDestination(*this, d, measure);
     }
     Fields::VisitPredicate(*this, measure);
     if (header_.hasPredicate)
-        valid &= PredicateIsValid(predicate_);
+        accept(PredicateIsValid(predicate_));
     const bool isVariable = IsVariableLengthOpcode(header_);
     if (isVariable)
         length += sizeof sourceCapacity_;
     for (uint32_t s = 0; s < Fields::NumSources(*this); ++s) {
         if (isVariable)
-            valid &= PrintfDataIsValid(*this, s);
-        valid &= SourceIsValid(*this, s, version);
+            accept(PrintfDataIsValid(*this, s));
+        accept(SourceIsValid(*this, s, version));
         SShaderSourceRegisterToken& source = GetSourceRegister(s);
         if (source.kind == ILRegister::Immediate)
             source.swizzle = SShaderSwizzle::XYZW; // the values stand in their channels
@@ -223,7 +226,7 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
     Fields::VisitExtras(*this, measure);
     Fields::VisitIndices(measure);
     length_ = length;
-    return AcceptIf(valid);
+    return valid ? ErrorCode::Success : ErrorCode::Failure;
 }
 
 } // namespace OXA
