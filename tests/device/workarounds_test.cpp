@@ -1,5 +1,7 @@
 #include "device/workarounds.h"
 
+#include "shared/platform.h"
+
 #include <gmock/gmock.h>
 
 #include <initializer_list>
@@ -53,11 +55,10 @@ TEST(Workarounds, Product19HasItsWholeTable)
 // What no product does without; anything else must be missing somewhere.
 TEST(Workarounds, FewHoldForEveryRevisionOfEveryProduct)
 {
-    using enum ProductFamily;
     std::vector<uint32_t> common;
     for (uint32_t bit = 0; bit < 32 * kWorkaroundWords; ++bit) {
         bool isCommon = true;
-        for (ProductFamily product : {Product13, KRT, Product15, NEB, TUL, OSK, Product19, LIM})
+        for (ProductFamily product : TestTools::kProducts)
             for (uint16_t revision = 0; revision < 32 && isCommon; ++revision)
                 isCommon = Table(product, revision).TestBit(bit);
         if (isCommon)
@@ -73,11 +74,11 @@ TEST(Workarounds, FewHoldForEveryRevisionOfEveryProduct)
 // it.
 TEST(Workarounds, UnknownProductsGetTheSaferSequences)
 {
-    using enum ProductFamily;
     for (const Workaround flag : {Workaround::FlagWritesInHalves, Workaround::FloatToHalfAlign1,
                                   Workaround::AccumulatorProductAlign1, Workaround::NopAfterBranchToIndirect})
-        for (const ProductFamily product : {Product13, KRT, Product15, NEB, TUL, OSK, Product19, LIM})
-            EXPECT_EQ(Table(product, 5).Has(flag), product != Product19) << static_cast<uint32_t>(flag);
+        for (const ProductFamily product : TestTools::kProducts)
+            EXPECT_EQ(Table(product, 5).Has(flag), product != ProductFamily::Product19)
+                << static_cast<uint32_t>(flag);
 }
 
 TEST(Workarounds, RevisionsThatShareASteppingShareATable)

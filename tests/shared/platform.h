@@ -12,6 +12,11 @@ namespace OXA::TestTools {
 inline constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
                                                  RenderCoreFamily::FamC, RenderCoreFamily::FamD};
 
+// All that the compiler knows.
+inline constexpr ProductFamily kProducts[] = {
+    ProductFamily::Product13, ProductFamily::KRT, ProductFamily::Product15, ProductFamily::NEB,
+    ProductFamily::TUL,       ProductFamily::OSK, ProductFamily::Product19, ProductFamily::LIM};
+
 inline PLATFORM_STR Platform(RenderCoreFamily family, ProductFamily product = ProductFamily::KRT)
 {
     PLATFORM_STR platform{};
@@ -37,9 +42,9 @@ Device AnyDevice(RenderCoreFamily family, uint32_t number);
 inline PLATFORM_STR UsualPlatformOf(RenderCoreFamily family)
 {
     using enum ProductFamily;
-    constexpr ProductFamily kProducts[] = {Product13, KRT, NEB, TUL}; // by family
+    constexpr ProductFamily kUsual[] = {Product13, KRT, NEB, TUL}; // by family
     return Platform(family,
-                    kProducts[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
+                    kUsual[static_cast<uint32_t>(family) - static_cast<uint32_t>(RenderCoreFamily::FamA)]);
 }
 
 // Random programs take other chips in turn. 0 is the usual one.

@@ -10,8 +10,6 @@ namespace {
 
 std::vector<PLATFORM_STR> FindSorts(RenderCoreFamily family)
 {
-    using enum ProductFamily;
-    constexpr ProductFamily kProducts[] = {Product13, KRT, Product15, NEB, TUL, OSK, Product19, LIM};
     constexpr uint16_t kLateRevision = 15, kRevisions[] = {kLateRevision, 0, 1, 2, 3, 4, 5, 6, 7, 8, 16, 32};
     std::vector<PLATFORM_STR> sorts;
     for (const ProductFamily product : kProducts) {
