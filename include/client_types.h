@@ -124,7 +124,9 @@ struct _SOxaAdapterInfo
 };
 static_assert(offsetof(_SOxaAdapterInfo, workaroundOverrides) == 52);
 
-// Where one stage's resources lie in its binding table: register n has the entry first + n of its range.
+// Where one stage's resources lie in its binding table: register n has the entry first + n of its range. The
+// entries from 250 on are the system's: ranges may go on there, but programs that use such a register don't
+// compile.
 struct SStageBindingLayout
 {
     uint32_t systemRoutine; // memory for system routines: the same entry in all stages, or none can be made

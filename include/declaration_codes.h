@@ -39,7 +39,7 @@ enum class SHADER_USAGE : uint32_t
     PrimitiveID = 26,
     InstanceID = 27,
     SampleIndex = 28,
-    SamplePosition = 29,
+    SamplePosition = 29, // FamC and FamD: the standard one, whatever the driver has programmed
     CoverageMask = 30,
     QuadEdgeFactorU0 = 31,
     QuadEdgeFactorU1 = 32,

@@ -27,18 +27,19 @@ namespace OXA {
 //
 // Lanes that took different ways meet again at EndIf, EndLoop and EndSwitch, and in the next round of a loop.
 // Those that fall into a case meet the ones that enter there. LaneBallot and its like tell of the lanes that
-// are there. Of one that waits elsewhere LaneRead finds what it had before: what was computed since, on the way
-// that it didn't take, means nothing for it. Where others part by jumps, it may have nothing to show. Discarded
-// pixels go on, though not in loops without a counter: LaneRead finds what they compute, but they change no
-// memory.
+// are there. Of one that waits elsewhere LaneRead finds what it had before: what was computed since, on the
+// way that it didn't take, means nothing for it. An array whose elements are chosen at run time counts as one
+// variable there. Where lanes part by jumps in place of If and Loop, or miss a call of a function that calls
+// itself, LaneRead may find nothing of those that wait. Discarded pixels go on, though not in loops without a
+// counter: LaneRead finds what they compute, but they change no memory.
 //
 // 0 is no null address of shared and private memory, whose first variables lie there, unless the kernel
 // reaches any memory (AccessesAnyMemory): take NullAddress and AddressCompareNull.
 //
-// Some operations have no form for 32 lanes: DivideFloatMacro and SquareRootFloatMacro, LaneRead and its like,
-// runs of buffers, blocks of surfaces, and most that build or answer requests. Programs with one don't compile
-// if their groups wait at barriers and find room at no other width: those with more than 448 to 896 items, as
-// the chip has it.
+// Some operations have no form for 32 lanes: DivideFloatMacro and SquareRootFloatMacro, LaneRead and its
+// like, runs of buffers, blocks of surfaces, and most that build or answer requests. Programs with one don't
+// compile if their groups wait at barriers and find room at no other width: those with more than 448 to 896
+// items, as the chip has it.
 // clang-format off
 enum class ILOpcode : uint32_t
 {
@@ -85,7 +86,7 @@ enum class ILOpcode : uint32_t
     Normalize2 = 40,                             // vector divided by the length of its first 2 components
     Normalize3 = 41,                             // vector divided by the length of its first 3 components
     Normalize4 = 42,                             // vector divided by the length of its first 4 components
-    Power = 43,                                  // source 0 to the power of source 1, floats
+    Power = 43,                                  // magnitude of source 0 to the power of source 1, floats: 8 for -2 and 3
     ReciprocalFloat = 44,                        // 1 / source, float
     RoundNearestEven = 45,                       // float to the nearest whole float, ties to even
     RoundDown = 46,                              // float to the next lower whole float (floor)
@@ -331,9 +332,9 @@ enum class ILOpcode : uint32_t
     SampleCompareBiasProjected = 286,            // comparison sample with bias, coordinates divided by w
     SampleCompareLevelProjected = 287,           // comparison sample at explicit level of detail, coordinates divided by w
     SampleInstrumented = 288,                    // samples with the instrumented message
-    ResourceInfoFloat = 289,                     // resource dimensions and mip count as floats
-    ResourceInfoUInt = 290,                      // resource dimensions and mip count as unsigned integers
-    ResourceInfoReciprocal = 291,                // reciprocals of the resource dimensions as floats
+    ResourceInfoFloat = 289,                     // dimensions at the level in source 0, behind them the layers (y of a 1D array), w the mip count: floats
+    ResourceInfoUInt = 290,                      // as ResourceInfoFloat, unsigned integers
+    ResourceInfoReciprocal = 291,                // as ResourceInfoFloat, with reciprocals of the dimensions
     SampleInfoFloat = 292,                       // sample count of a resource or the rasterizer, as float
     SampleInfoUInt = 293,                        // sample count of a resource or the rasterizer, unsigned
     SamplePosition = 294,                        // position of one sample relative to the pixel centre
@@ -474,7 +475,7 @@ enum class ILOpcode : uint32_t
     Synchronise = 429,                           // thread-group barrier and memory fences by header flags
     SynchroniseWithResult = 430,                 // tests source 0 per lane across the group, writes the result (FamD)
     AddressOf = 431,                             // address of a buffer, shared or per-item memory
-    AddressCompareNull = 432,                    // compares an address with null, header comparison
+    AddressCompareNull = 432,                    // compares an address with null, header comparison; on FamA and FamB a buffer without bytes is null: bind one where the client gave none
     NullAddress = 433,                           // null address of a memory kind
     PointerDifference = 434,                     // difference of the offsets of two pointers
     PointerAddOffset = 435,                      // pointer plus a 32-bit offset
@@ -560,7 +561,7 @@ enum class ILOpcode : uint32_t
     MemoryAtomicFloatCode2 = 515,                // second float atomic at an address, returns the old value
     MemoryAtomicFloatCode1 = 516,                // first float atomic at an address, returns the old value
     MemoryAtomicFloatCompareExchange = 517,      // float atomic compare and exchange, returns the old value
-    Printf = 518,                                // appends formatted arguments to the print buffer; rewritten before translation
+    Printf = 518,                                // appends formatted arguments to the print buffer, destination 1; destination 0 becomes 0, or all ones where there was no room; rewritten before translation
     LaneCount = 519,                             // number of lanes of the hardware thread
     LaneIndex = 520,                             // index of the lane within its hardware thread
     LaneBallot = 521,                            // mask of the lanes whose source 0 is non-zero

@@ -93,8 +93,8 @@ enum class ILTest : uint32_t
 // FloatToHalf rounds, and so does the way to memory or to an operation on integers that takes the bits of a
 // half. Until then other results may have more digits than a half, and lie beyond its range: always on FamA
 // and FamB, now and then on FamC and FamD. Constants of operations on floats are whole floats, also where the
-// client put them into a register or buffer: with Bits16, too, 0x4000 isn't 2.0, but nearly 0. Integers may be
-// written with their sign or as their bits: with Bits16, 65533 and -3 are the same number.
+// client put them into a register or buffer: with Bits16, too, 0x4000 isn't 2.0, but nearly 0. Integers may
+// be written with their sign or as their bits: with Bits16, 65533 and -3 are the same number.
 //
 // What lies above a short integer in its register is no part of it. Only StoreRaw and StoreStructured store
 // the whole register, and copies without a type hand it on: Move, ConditionalMove, CompareSelectInt and its

@@ -27,7 +27,8 @@ struct SCompilerInputStateOpenGL
     // bit that switches them on.
     uint16_t textureSwizzles[kTextures] = {};
     // By sampler, for gathers from integer textures: how coordinates beyond the texture wrap (0 repeats,
-    // 1 mirrors, 2 clamps to the edge, 3 to the border), and the border's value.
+    // 1 mirrors, 2 clamps to the edge, 3 to the border), and the border's value. The texture ends at 1 there,
+    // whatever its sampler says: a program that has coordinates in texels divides them by the size.
     uint32_t wrapModes[3][kTextures] = {}; // along s, t and r
     uint32_t borderValues[kTextures][kChannelCount] = {};
 
@@ -230,7 +231,7 @@ struct SCompilerInputStatePixelShaderOpenGL
     // 3 overlay, 4 darken, 5 lighten, 6 colour dodge, 7 colour burn, 8 hard light, 9 soft light, 10
     // difference, 11 exclusion, then hue, saturation, colour and luminosity.
     uint32_t blendEquation = 0;
-    ClientBool runsPerSample = false;
+    ClientBool runsPerSample = false; // inputs stay where they are: see interpolatesPerSample
     // A bit for each target whose messages have no header; further targets do without the first one's alpha;
     // threads know their sample.
     uint8_t sampleOptions[3] = {};

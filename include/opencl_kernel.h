@@ -48,7 +48,8 @@ public:
     virtual void DeclareConstantRegister(uint32_t reg) = 0;
     virtual void AllowCycleCounter() = 0;
 
-    // --- Memory
+    // --- Memory. Images are declared with any type of texels, Float to SignedInteger: their surface has the
+    // format that counts.
     virtual void DeclareConstantBuffer(uint32_t reg) = 0;
     virtual void Reserved11() = 0;
     virtual void DeclareSampler(uint32_t reg, SHADER_SAMPLER_TYPE type) = 0;

@@ -27,8 +27,10 @@
 // Kernels with ILOpcode::Printf append records to the buffer that it names. The runtime puts 4 into the first
 // dword of the buffer, which says where the next record goes, and the buffer's size in bytes into x of the
 // constant register GetPrintConstant, if HasPrintConstant. A record has the number of its format, then for
-// each argument a dword with its type (ILPrinted) and one or two with its value. The first dword counts
-// records without room, too: the first one of them leaves 0xFFFFFFFF behind the others, if that fits.
+// each argument a dword with its type (ILPrinted) and one or two with its value. It doesn't tell how many
+// these are, and a call may have more than its format names: give each call a number of its own. The first
+// dword counts records without room, too: the first one of them leaves 0xFFFFFFFF behind the others, if that
+// fits.
 #pragma once
 
 #include "output_common.h"
