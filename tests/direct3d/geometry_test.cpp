@@ -83,16 +83,21 @@ struct Compile
     uint32_t vertices = 3; // of an input primitive
     OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
     const SD3D10SignatureSet* signatures = nullptr;
+    bool hasStreamOutput = false; // of an interface with short records
 };
 
 // Calls the body with a thread that is ready to run the kernel.
 template <class Body>
 void RunProgram(const Compile& compile, const Body& body)
 {
-    const auto& [client, program, vertices, level, signatures] = compile;
+    const auto& [client, program, vertices, level, signatures, hasStreamOutput] = compile;
+    const SD3D10StreamOutput record = {program.Tokens(), nullptr, 0, 0};
     SCompilerOutputCommon* output = nullptr;
-    ASSERT_TRUE(client.functions.compileGeometryShader(client.compiler, program.Tokens(), signatures, nullptr,
-                                                       level, &output));
+    ASSERT_TRUE(hasStreamOutput
+                    ? client.functions.compileGeometryShaderWithStreamOutput(
+                          client.compiler, &record, signatures, nullptr, level, &output)
+                    : client.functions.compileGeometryShader(client.compiler, program.Tokens(), signatures,
+                                                             nullptr, level, &output));
     GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
                           vertices);
     thread.constants = ConstantsFor(client, *output);
@@ -290,10 +295,32 @@ TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
     }
 }
 
+constexpr uint32_t kRegisters = 5, kClipDistance = 2;
+
+// The kernel reads the last register of large patches, which it finds behind their headers.
+void ExpectInputs(Direct3DClient& client, const SD3D10SignatureSet* signatures, bool haveDistances,
+                  bool hasStreamOutput = false)
+{
+    constexpr uint32_t kPatch32 = 7 + 32, kVertices = 32;
+    BytecodeProgram program = Begin(kPoints, 1);
+    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
+    program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
+    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15),
+                              MakeOperand(OperandType::Input, Swizzle(), {9u, kRegisters - 1})});
+    program.Add(Opcode::Emit).Add(Opcode::Ret);
+    RunProgram({client, program, kVertices, OPTIMIZER_LEVEL::Default, signatures, hasStreamOutput},
+               [&](GeometryThread& thread) {
+                   EXPECT_TRUE(thread.record.pullsInputs);
+                   thread.headerRows = haveDistances ? 4 : 2;
+                   const std::vector<Emitted> objects = thread.Run();
+                   for (uint32_t object = 0; object < thread.objects; ++object)
+                       EXPECT_EQ(objects[object].at(0).outputs[0], thread.Input(kRegisters - 1, 9, object));
+               });
+}
+
 // Vertices have them in front of their outputs, whether the shader reads them or not.
 TEST(Direct3DGeometry, FindsInputsBehindDistances)
 {
-    constexpr uint32_t kPatch32 = 7 + 32, kVertices = 32, kRegisters = 5, kClipDistance = 2;
     const std::vector<SD3D10SignatureElement> elements = {{0, kRegisters - 1, 15, {}},
                                                           {kClipDistance, 0, 1, {}}};
     const SD3D10SignatureSet signatures = {SignatureOf(elements), {}, {}};
@@ -308,33 +335,38 @@ TEST(Direct3DGeometry, FindsInputsBehindDistances)
     const SD3D10SignatureSet distant = {{longDistances.data(), kRegisters}, {}, {}};
     const SD3D10SignatureElementEx few[] = {{{0, 0, 3, {}}, {3, 0}}, {{kPosition, 1, 15, {}}, {3, 0}}};
     const SD3D10SignatureSet undistant = {{few, std::size(few)}, {}, {}};
-    BytecodeProgram program = Begin(kPoints, 1);
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
-    program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
-    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15),
-                              MakeOperand(OperandType::Input, Swizzle(), {9u, kRegisters - 1})});
-    program.Add(Opcode::Emit).Add(Opcode::Ret);
     for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD}) {
-        for (const auto& [version, set, hasDistances] :
+        for (const auto& [version, set, haveDistances] :
              {std::tuple<uint32_t, const SD3D10SignatureSet*, bool>{0, nullptr, false},
               {0, &signatures, true},
               {kNewer, &signatures, true},
               {kNewer, &plain, false},
               {kNewer, &undistant, false},
               {kNewer, &distant, true}}) {
-            SCOPED_TRACE(testing::Message() << int(family) << " " << version << " " << hasDistances);
+            SCOPED_TRACE(testing::Message() << int(family) << " " << version << " " << haveDistances);
             Direct3DClient client(family, version);
-            RunProgram({client, program, kVertices, OPTIMIZER_LEVEL::Default, set},
-                       [&, hasDistances = hasDistances](GeometryThread& thread) {
-                           EXPECT_TRUE(thread.record.pullsInputs);
-                           thread.headerRows = hasDistances ? 4 : 2;
-                           const std::vector<Emitted> objects = thread.Run();
-                           for (uint32_t object = 0; object < thread.objects; ++object)
-                               EXPECT_EQ(objects[object].at(0).outputs[0],
-                                         thread.Input(kRegisters - 1, 9, object));
-                       });
+            ExpectInputs(client, set, haveDistances);
         }
     }
+}
+
+// In a process of its own: where drivers have longer elements, too, those of such channels pass for them.
+TEST(Direct3DGeometry, OlderInterfacesHaveShortElements)
+{
+    // Behind the three is what longer ones would take for a distance.
+    constexpr SD3D10SignatureElement kElements[] = {
+        {0, 0, 15, {}}, {0, 1, 0, {}}, {0, kRegisters - 1, 15, {}}, {0, kClipDistance, 0, {}}, {1, 0, 0, {}}};
+    const auto run = [&] {
+        const SD3D10SignatureSet signatures = {{kElements, 3}, {}, {}};
+        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+            for (const bool hasStreamOutput : {false, true}) {
+                Direct3DClient client(family);
+                ExpectInputs(client, &signatures, false, hasStreamOutput);
+            }
+        std::exit(HasFailure());
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 // Streams have the same registers, and each may call another one its position. The header of a vertex has

@@ -13,6 +13,7 @@
 #include "shader/pixel_compile_state.h"
 #include "support/status.h"
 
+#include <atomic>
 #include <cstring>
 #include <iterator>
 
@@ -198,7 +199,20 @@ bool CompilePixelD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Sign
                                 output, extension);
 }
 
-template <class Stage, bool isNewer = false>
+// Whether a driver of this process has longer signature elements.
+std::atomic<bool> hasNewerInterface = false;
+
+// Without stream output, one function serves all interfaces, and can't know which form the elements of its
+// driver have.
+template <class Stage>
+bool CompileGeometryD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures,
+                          Options options, OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
+{
+    return Compile<Stage>({compiler, bytecode, signatures, false, options, nullptr, hasNewerInterface}, level,
+                          output);
+}
+
+template <class Stage, bool isNewer>
 bool CompileD3D10(CShaderCompiler* compiler, const uint32_t* bytecode, Signatures signatures, Options options,
                   OPTIMIZER_LEVEL level, SCompilerOutputCommon** output)
 {
@@ -368,14 +382,14 @@ constexpr SD3D10CompilerFunctions kD3D10Functions = {
     DeleteCompiler,
     CompileVertexD3D10<typename Of::Vertex, false>,
     Delete<typename Of::Vertex>,
-    CompileD3D10<typename Of::Geometry>,
+    CompileGeometryD3D10<typename Of::Geometry>,
     CompileStreamOutputD3D10<typename Of::Geometry>,
     Delete<typename Of::Geometry>,
     CompilePixelD3D10<typename Of::Pixel, false>,
     DeletePixel<typename Of::Pixel>,
-    CompileD3D10<typename Of::Hull>,
+    CompileD3D10<typename Of::Hull, false>,
     Delete<typename Of::Hull>,
-    CompileD3D10<typename Of::Domain>,
+    CompileD3D10<typename Of::Domain, false>,
     Delete<typename Of::Domain>,
     CompileComputeD3D10,
     Delete<ComputeStage>,
@@ -389,6 +403,7 @@ constexpr SD3D10CompilerFunctions kD3D10Functions = {
 template <class Of>
 void UseNewerFunctions(SD3D10CompilerFunctions& functions)
 {
+    hasNewerInterface = true;
     functions.compileVertexShader = CompileVertexD3D10<typename Of::Vertex, true>;
     functions.compileGeometryShaderWithStreamOutput = CompileStreamOutputExD3D10<typename Of::Geometry, true>;
     functions.compilePixelShader = CompilePixelD3D10<typename Of::Pixel, true>;

@@ -48,9 +48,8 @@ void ForEachElement(const SD3D10Signature& signature, bool isLong, const Declare
     }
 }
 
-// One function compiles geometry shaders without stream output for all interfaces, and can't know which form
-// theirs has. Every element has channels of its own; long ones that are read as short ones seem to share
-// them, or to have none.
+// Every element has channels of its own. Long ones that are read as short ones seem to share them, or to have
+// none.
 bool LooksLong(const SD3D10Signature& signature)
 {
     bool isLong = false;
@@ -71,9 +70,8 @@ void ApplySignatures(const SD3D10Request& request, Shader& shader)
     if (!request.signatures)
         return;
     SShaderILState& program = *shader.program;
-    bool isLong = request.hasLongElements;
-    if constexpr (std::is_same_v<Shader, CGeometryShader>)
-        isLong |= LooksLong(request.signatures->inputs);
+    const bool isLong =
+        request.hasLongElements || (request.hasEitherForm && LooksLong(request.signatures->inputs));
     ForEachElement(request.signatures->inputs, isLong,
                    [&](uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels) {
                        program.DeclareExtraInput(reg, usage, channels);

@@ -15,6 +15,7 @@ struct SD3D10Request
     bool hasLongElements;
     const SShaderProfilingInfo* profiling;
     const SPipelineLayoutDesc* pipeline = nullptr; // of Direct3D 12
+    bool hasEitherForm = false;                    // of elements: nobody knows which
 };
 
 struct SD3D10StreamOutputRequest
