@@ -29,10 +29,12 @@ uint32_t CNativeCode::NewLabelOfBody(uint32_t body)
     return Ok(bodyLabels_.Insert(body, label)) ? label : kNoLabel;
 }
 
-uint32_t CNativeCode::LabelOfBody(uint32_t body) const
+uint32_t CNativeCode::TakeLabelOfBody(uint32_t body)
 {
-    const uint32_t* const label = bodyLabels_.Find(body);
-    return label ? *label : kNoLabel;
+    const uint32_t* const newest = bodyLabels_.Find(body);
+    const uint32_t label = newest ? *newest : kNoLabel;
+    bodyLabels_.Remove(body); // the one before is the newest again
+    return label;
 }
 
 ErrorCode CNativeCode::InsertBranchBeforeLast(const SNativeInstruction& branch, uint32_t label)

@@ -45,9 +45,10 @@ public:
     }
     // Counts the places behind which execution may come from elsewhere.
     uint32_t Runs() const { return runs_; }
-    // For the copy of a body that belongs to the call at hand. kNoLabel without memory.
+    // A call takes copies of its bodies along, in which other calls may have copies of the same body. They
+    // come first, so each copy takes the newest label that is left. kNoLabel without memory.
     uint32_t NewLabelOfBody(uint32_t body);
-    uint32_t LabelOfBody(uint32_t body) const;
+    uint32_t TakeLabelOfBody(uint32_t body);
 
     // The branch leads to the last instruction. Branches to that one land on the new one, as do those to the
     // label, if there is one.

@@ -368,6 +368,33 @@ TEST_P(Direct3DComputeMethods, CallOthersOfSharedTables)
     }
 }
 
+// Both calls lead to the same method, and one stands among the bodies of the other.
+TEST_P(Direct3DComputeMethods, CallOthersInAnyOrderOfTables)
+{
+    constexpr uint32_t kLanes = 8, kCaller = 2;
+    for (const std::vector<uint32_t>& tables : {std::vector<uint32_t>{kCaller, 1}, {1, kCaller}}) {
+        program = BytecodeProgram(ProgramType::Compute);
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {kCaller}});
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {kCaller, 1, kCaller}});
+        DeclareMethods(program);
+        DeclareInterface(program, 1, 1, tables);
+        Begin(kLanes);
+        CallMethod(program, 0, 1);
+        End();
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {kCaller})});
+        CallMethod(program);
+        Add(3);
+        program.Add(Opcode::Ret);
+        std::vector<Choice> choices;
+        for (const uint32_t inner : {0, 1})
+            for (const uint32_t outer : tables)
+                choices.push_back({{inner, outer}, [=](uint32_t x) {
+                                       return outer == kCaller ? Apply(inner, x) + 3 : Apply(outer, x);
+                                   }});
+        Expect(kLanes, choices);
+    }
+}
+
 // Those that have left the loop keep their count, and it chooses no method for the others.
 TEST_P(Direct3DCompute, CallsMethodsUntilEachLaneHasEnough)
 {

@@ -61,7 +61,7 @@ struct Patches
         code.DeclarePatches(program.points, program.newPoints, program.domain->code);
         RandomBytecode::DeclareResources(code, CountOwnConstants(seed));
         if (HasMethods(seed))
-            RandomBytecode::DeclareInterfaces(code, below(4));
+            RandomBytecode::DeclareInterfaces(code, below(24));
         if (program.hasMemory)
             RandomBytecode::DeclareViews(code);
 

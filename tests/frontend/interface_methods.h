@@ -23,12 +23,17 @@ inline void DeclareInterface(BytecodeProgram& program, uint32_t first, uint32_t 
     program.Add(Opcode::DclInterface, {}, {.words = words});
 }
 
-inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
+inline void DeclareTables(BytecodeProgram& program)
 {
     for (const uint32_t body : {0, 1})
         program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
     for (const uint32_t table : {0, 1})
         program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
+}
+
+inline void DeclareMethods(BytecodeProgram& program, uint32_t interfaces = 1)
+{
+    DeclareTables(program);
     DeclareInterface(program, 0, interfaces, {0, 1});
 }
 

@@ -261,11 +261,14 @@ RandomBytecode::ChosenRegister RandomBytecode::ChooseRegister(const RegisterRang
 
 void RandomBytecode::DeclareInterfaces(BytecodeProgram& program, uint32_t choice)
 {
-    const std::vector<uint32_t> kChoices[] = {
-        {kLastTable}, {kLastTable, 0}, {1, kLastTable}, {1, kLastTable, 0}};
-    program.Add(Opcode::DclFunctionTable, {}, {.words = {kLastTable, 1, 1}});
-    DeclareMethods(program, kTables.size() - 1);
-    DeclareInterface(program, kTables.size() - 1, 1, kChoices[choice % std::size(kChoices)]);
+    const std::vector<uint32_t> kOfArray[] = {{0, 1}, {1, 0}}, kBehind[] = {{5}, {5, 0}, {1, 5}, {1, 5, 0}},
+                                kOfMethods[] = {{6}, {1, 6}, {6, 5}};
+    for (const uint32_t table : {5, 6})
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, 1}});
+    DeclareTables(program);
+    DeclareInterface(program, 0, 4, kOfArray[choice % std::size(kOfArray)]);
+    DeclareInterface(program, 4, 1, kBehind[choice / 2 % std::size(kBehind)]);
+    DeclareInterface(program, 5, 1, kOfMethods[choice / 8 % std::size(kOfMethods)]);
 }
 
 LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
@@ -288,7 +291,7 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     if (setup_.sharedFunctions)
         *setup_.sharedFunctions = functions_;
     else if (setup_.hasMethods)
-        DeclareInterfaces(program, Below(4));
+        DeclareInterfaces(program, Below(24));
     const ManyValues many = setup_.hasMany ? ManyValuesOf(seed) : ManyValues(seed, 0, 0);
     if (setup_.hasMany)
         AddText(program, many.Begin("r6.w"));
@@ -311,7 +314,9 @@ LaneStep RandomBytecode::Write(BytecodeProgram& program, uint32_t statements)
     program.Add(Opcode::Ret);
     isInFunction_ = true;
     firstDepth_ = togetherDepth_ = kDepth - 1;
-    for (uint32_t i = 0; i < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++i) {
+    const uint32_t firstWritten = Below(kFunctions);
+    for (uint32_t n = 0; n < kFunctions && setup_.hasFunctions && setup_.isLastPart; ++n) {
+        const uint32_t i = (firstWritten + n) % kFunctions;
         program.Add(Opcode::Label, {MakeOperand(setup_.hasMethods ? FunctionBody : Label, 0, {i})});
         firstCallable_ = i + 1;
         loops_ = firstCallable_ * kDepth;

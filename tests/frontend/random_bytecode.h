@@ -133,12 +133,12 @@ public:
     static constexpr uint32_t kSlots = 4; // dwords of each memory for each lane
     static constexpr uint32_t kOutputTemps = 14;
     static constexpr uint32_t kPhaseSeeds = 16; // of a program whose phases share functions
-    // Four interfaces in an array and one behind it, which shares some of their tables.
+    // Four interfaces in an array and two behind it, which may share tables. The last one always leads to the
+    // second function, so that the first one may call it.
     static void DeclareInterfaces(BytecodeProgram& program, uint32_t choice);
-    // That the client binds to each interface, before a kernel with methods runs. The last table has the
+    // That the client binds to each interface, before a kernel with methods runs. The last two have the
     // second function, too.
-    static constexpr uint32_t kLastTable = 5;
-    static constexpr std::array<uint32_t, 5> kTables = {0, 1, 1, 0, kLastTable};
+    static constexpr std::array<uint32_t, 6> kTables = {0, 1, 1, 0, 5, 6};
     static Dwords ConstantOf(uint32_t row, uint32_t buffer = 0);
     static TokenList RowOf(BytecodeProgram& program, const Index& row,
                            uint8_t swizzle = SShaderSwizzle::XYZW);
@@ -331,11 +331,10 @@ private:
     LaneStep Loop(uint32_t depth);
     LaneStep Jump();
     LaneStep Leave(uint32_t depth);
-    // Functions call those behind them, and some programs have all call each other; methods call nobody.
+    // Functions call those behind them, and some programs have all call each other.
     bool MayCall() const
     {
-        return setup_.hasFunctions && (firstCallable_ < kFunctions || setup_.isRecursive) &&
-               !(isInFunction_ && setup_.hasMethods);
+        return setup_.hasFunctions && (firstCallable_ < kFunctions || setup_.isRecursive);
     }
     // Of a loop in so many others. The second function has its own, as loops of the first one call it.
     static uint32_t Counter(uint32_t loops) { return loops < 2 * kDepth ? 8 + loops : 23; }

@@ -410,16 +410,19 @@ LaneStep RandomBytecode::Call(uint32_t depth)
 }
 
 // The counter of a loop, which is the same for all lanes there, may choose the interface of the array.
+// Methods have one of their own.
 LaneStep RandomBytecode::CallThroughInterface()
 {
-    const uint32_t counter = Counter(loops_ - 1), fixed = Below(kTables.size());
-    const bool isIndexed = loops_ != 0 && Below(3) != 0;
-    constexpr uint32_t kLast = kTables.size() - 1;
+    constexpr uint32_t kInArray = 4, kOfMethods = kTables.size() - 1;
+    const uint32_t counter = Counter(loops_ - 1), fixed = isInFunction_ ? kOfMethods : Below(kOfMethods);
+    const bool isIndexed = !isInFunction_ && loops_ != 0 && Below(3) != 0;
     callsMethods_ = true;
     if (isIndexed)
         CallMethod(*program_, {Selected(Temp, counter, 0), 0});
+    else if (fixed < kInArray)
+        CallMethod(*program_, fixed);
     else
-        CallMethod(*program_, fixed == kLast ? 0 : fixed, fixed == kLast ? kLast : 0);
+        CallMethod(*program_, 0, fixed);
     const std::array<const LaneStep*, 2> functions = {functions_[0].get(), functions_[1].get()};
     return [=](LanesState& state, LaneMask lanes) {
         if (lanes == 0)

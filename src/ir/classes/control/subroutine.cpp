@@ -209,7 +209,7 @@ void CIRSubroutine::EmitBodyJumps(EmitContext& code) const
 {
     constexpr uint32_t kMostTables = 1024; // or a few words would ask for much code
     Array<uint32_t> labels;                // by table, counted from 1
-    uint32_t last = kNoLabel;              // only the newest one of a body is marked
+    uint32_t last = kNoLabel;
     for (uint32_t i = 0; i < callees_.size(); ++i) {
         last = code.emitter.Code()->NewLabelOfBody(callees_[i]);
         if (!code.Require(tables[i] < kMostTables))
@@ -232,7 +232,7 @@ void CIRSubroutine::EmitInterfaceBody(EmitContext& code) const
     CNativeCode& native = *code.emitter.Code();
     code.Check(native.subroutines.RecordBody(function, native.Bytes().Size()));
     if (native.subroutines.areShared)
-        code.MarkLabel(native.LabelOfBody(function));
+        code.MarkLabel(native.TakeLabelOfBody(function));
 }
 
 // The functions that a call may reach follow one another, and each but the last jumps over the rest.
