@@ -95,7 +95,7 @@ private:
         const int64_t length = loop.close - loop.open - 1;
         int64_t growth = loop.isCounted ? (copies - 1) * (length + 1) : (copies - 1) * (length - 1) - 2;
         if (!loop.isCounted)
-            growth += loop.firstExit < loop.compare ? -1 : loop.compare - loop.open - 1;
+            growth += loop.firstExit < loop.compare ? -1 : int64_t{loop.compare} - loop.open - 1;
         if (loop.hasOtherBreak)
             growth += 2;
         const int64_t worth = loop.indexesByRecord ? 3 : 1;

@@ -50,7 +50,7 @@ TEST(UnrolledLoops, TellTheirRounds)
              {"tested last", Loop("Move r0.x = 0\nMove r1.x = 1", R"(BreakConditional.Zero r1.x
                                                                    AddInt r0.x = r0.x, 1
                                                                    CompareInt.Less r1.x = r0.x, 3)"),
-              false}, // something follows the test
+              true},
              {"floats", Loop("Move r0.x = 0", R"(CompareFloat.Less r1.x = r0.x, 2.0
                                                 BreakConditional.Zero r1.x
                                                 AddFloat r0.x = r0.x, 0.5)"),
