@@ -122,8 +122,9 @@ private:
             const bool fallsThrough = isReached_;
             emit.Check(Follow(il));
             emit.InPlaceOf(il);
-            const bool isBeforeLabel =
-                i + 1 == old.GetInstructionCount() || EndsArm(old.GetInstruction(i + 1)->GetHeader().opcode);
+            const bool isBeforeLabel = i + 1 == old.GetInstructionCount() ||
+                                       EndsArm(old.GetInstruction(i + 1)->GetHeader().opcode) ||
+                                       IsLastBreak(old, i + 1);
             if (opcode == Op::Switch) {
                 emit.Check(open_.PushBack(next));
                 Begin(switches_[next], emit);
@@ -137,6 +138,8 @@ private:
                     Default(*current, fallsThrough, isBeforeLabel, emit);
                 else
                     Case(*current, il, fallsThrough, isBeforeLabel, emit);
+            } else if (IsLastBreak(old, i)) {
+                continue;
             } else if (current && opcode == Op::Continue) {
                 Continue(*current, emit);
             } else if (current && opcode == Op::ContinueConditional) {
@@ -153,6 +156,14 @@ private:
                     Restore(emit);
             }
         }
+    }
+
+    // The switch ends there anyway.
+    static bool IsLastBreak(const CShaderInstructionList& old, uint32_t i)
+    {
+        const SShaderOpcodeToken& header = old.GetInstruction(i)->GetHeader();
+        return header.opcode == Op::Break && !header.hasPredicate && i + 1 < old.GetInstructionCount() &&
+               old.GetInstruction(i + 1)->GetHeader().opcode == Op::EndSwitch;
     }
 
     // All may have left by a break or a `continue`.

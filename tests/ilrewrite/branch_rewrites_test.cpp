@@ -286,7 +286,7 @@ TEST(Switches, AskOnlyWhatIsOpen)
                 EndIf
                 Move r4 = v0
                 EndRepeatLoop.Zero 0)"},
-            {"cases that run on, and one behind the default", R"(
+            {"cases that run on, one behind the default, and a break that nothing follows", R"(
                  Switch r0.x
                  Case 1
                      BreakConditional.NonZero r0.y
@@ -298,6 +298,7 @@ TEST(Switches, AskOnlyWhatIsOpen)
                      Move r3 = v0
                  Case 4
                      Move r4 = v0
+                     Break
                  EndSwitch)",
              R"(MoveInt r10 = 0
                 RepeatLoop
