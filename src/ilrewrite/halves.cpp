@@ -492,6 +492,8 @@ private:
         if (rounds) {
             arriving[0] = Written(0, Content::Floats);
             WidenFloats(il); // the whole number comes first
+            if (!TakesInteger(il.GetHeader().opcode, 0))
+                il.GetHeader().opcode = Op::MoveFloat; // which a float is already
         }
         const auto isAny = [](SShaderWriteMask components) { return components != 0; };
         if (std::ranges::any_of(arriving, isAny) || std::ranges::any_of(leaving, isAny))

@@ -153,6 +153,25 @@ TEST(ShortIntegers, HaveTheirSizeWhereTheClientWroteThem)
     }
 }
 
+// A float is whole already: only the way into 16 bits has the mode of the program's move.
+TEST(Halves, AreRoundedOnce)
+{
+    ILShader shader(R"(MoveFloatTowardZero half r1.x = r0.x
+                       IntToFloatTowardZero half r2.x = r0.y
+                       AddFloat half r1.x = half r1.x, half r2.x
+                       StoreElement u0.x = r0.xy, half r1.x, 0)");
+    EXPECT_EQ(ConvertHalfAccesses(shader.Split()), ErrorCode::Success);
+    EXPECT_EQ(shader.Text(), Lines(R"(MoveFloat r1.x = r0.x
+                                      FloatToHalfTowardZero r1.x = r1
+                                      HalfToFloat r1.x = r1
+                                      IntToFloatTowardZero r2.x = r0.y
+                                      FloatToHalfTowardZero r2.x = r2
+                                      HalfToFloat r2.x = r2
+                                      AddFloat half r1.x = half r1.x, half r2.x
+                                      FloatToHalf r11.x = r1
+                                      StoreElement u0.x = r0.xy, half r11.x, 0)"));
+}
+
 TEST(ConstantPointers, BecomeReadsOfTheBuffer)
 {
     struct Case
