@@ -127,6 +127,11 @@ TEST(TransferOperands, ShareRegistersWithTheSourcesTheyCopy)
     const auto read = CreateInstruction(home, BoundPairedOffsetReadVec4, 8, {});
     read->Source(1).MakeImmediate(0);
     EXPECT_TRUE(read->GetTiedSource(1, 0));
+    read->Source(0).swizzle = ReplicateSwizzle(0); // the only component that the message reads
+    EXPECT_TRUE(read->GetTiedSource(1, 0));
+    read->Source(0).swizzle = ReplicateSwizzle(1);
+    EXPECT_FALSE(read->GetTiedSource(1, 0));
+    read->Source(0).swizzle = ReplicateSwizzle(0);
     read->Source(1).MakeImmediate(16);
     EXPECT_FALSE(read->GetTiedSource(1, 0));
 }

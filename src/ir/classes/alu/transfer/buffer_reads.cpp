@@ -185,7 +185,7 @@ void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOper
     }
     // One vertex reads twice.
     const bool isInPlace = ir.width == 8 && from.reg == offsets.reg && from.element == 0 &&
-                           from.swizzle == NativeOperand::kAllInOrder;
+                           SwizzleComponent(from.swizzle, 0) == 0;
     if (fixed != 0 || !isInPlace)
         code.Vec4Op(NativeOpcode::Add, NativeType::S32, 8)
             .Dst(offsets)

@@ -144,7 +144,7 @@ bool CIRTransfer::SendsOffsetsAsTheyAre() const
         return false;
     const SIRSource& offsets = Source(0);
     return auxiliarySpan == 1 && offsets.span == 1 && offsets.element == 0 && !offsets.elementSelected &&
-           !offsets.quadReplicated && offsets.swizzle == kIdentitySwizzle;
+           !offsets.quadReplicated && SwizzleComponent(offsets.swizzle, 0) == 0; // which is all that it reads
 }
 
 bool CIRTransfer::NeedsTiedSources() const
