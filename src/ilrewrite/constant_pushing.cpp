@@ -84,6 +84,7 @@ private:
     ErrorCode Weigh(CShaderILFunction& function)
     {
         float weight = 1;
+        Array<float> factors; // of the constructs that are open
         uint32_t at = 0;
         return ForEachInstruction(function, [&](CShaderInstruction& il) {
             const Op opcode = il.GetHeader().opcode;
@@ -92,7 +93,13 @@ private:
             weight *= 0.999f; // what stands further up also waits longer
             if (nesting.closes != ILConstruct::None || isLabel)
                 LeaveScope();
-            weight *= FactorOf(nesting.opens) / FactorOf(nesting.closes);
+            if (nesting.closes != ILConstruct::None && !factors.Empty())
+                weight /= factors.PopBack();
+            if (nesting.opens != ILConstruct::None) {
+                const float factor = FactorOf(nesting.opens, il);
+                weight *= factor;
+                Merge(status_, factors.PushBack(factor));
+            }
             if (nesting.opens != ILConstruct::None || isLabel)
                 Merge(status_, loaded_.PushBack(kScope));
             ++at;
@@ -118,12 +125,10 @@ private:
         return false;
     }
 
-    static float FactorOf(ILConstruct construct)
+    // Switches have become loops that run once, with a branch for each case.
+    static float FactorOf(ILConstruct construct, const CShaderInstruction& il)
     {
-        return IsLoop(construct)                  ? 10
-               : construct == ILConstruct::Switch ? 0.2f
-               : construct == ILConstruct::None   ? 1
-                                                  : 0.5f;
+        return !IsLoop(construct) ? 0.5f : il.GetIsSinglePassLoop() ? 1 : 10;
     }
 
     // Where a row was read already, it costs next to nothing to read it again.

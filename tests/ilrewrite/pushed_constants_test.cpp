@@ -94,5 +94,25 @@ TEST(PushedConstants, HoldWhatProgramsRead)
     EXPECT_GT(highest, 63u);
 }
 
+// There is room for two rows.
+TEST(PushedConstants, AreThoseThatAreReadMostOften)
+{
+    constexpr struct
+    {
+        const char *begin, *end;
+        bool isPushed;
+    } kCases[] = {{"Loop", "BreakConditional.Zero r0.x\nEndLoop", true},
+                  {"If.NonZero r0.x", "EndIf", false},
+                  {"Switch r0.x\nCase 1", "EndSwitch", false}};
+    for (const auto& [begin, end, isPushed] : kCases) {
+        ILShader shader(std::string(begin) + "\nMove r1 = cb0[1]\n" + end +
+                        "\nMove r2 = cb0[2]\nMove r3 = cb0[3]");
+        ASSERT_EQ(LowerSwitches(shader.Split()), ErrorCode::Success);
+        ASSERT_EQ(PushConstants(shader.Program(), {.registers = 2, .lastRegister = 95, .rows = 256}),
+                  ErrorCode::Success);
+        EXPECT_EQ(shader.Text().find("cb0[1]") == std::string::npos, isPushed) << shader.Text();
+    }
+}
+
 } // namespace
 } // namespace OXA
