@@ -2,7 +2,7 @@
 
 #include "driver/compile_entry.h"
 #include "il/declarations_indexed_temp.h"
-#include "ilrewrite/register_budgets.h"
+#include "ilrewrite/small_arrays.h"
 
 namespace OXA {
 

@@ -7,9 +7,9 @@
 #include "ilrewrite/ordered_accesses.h"
 #include "ilrewrite/printf.h"
 #include "ilrewrite/program_structure.h"
-#include "ilrewrite/register_budgets.h"
 #include "ilrewrite/resource_index_lowering.h"
 #include "ilrewrite/rewrites.h"
+#include "ilrewrite/small_arrays.h"
 #include "shader/compute_shader.h"
 #include "shader/pixel_shader.h"
 #include "support/float_mode.h"
@@ -374,8 +374,7 @@ ErrorCode Push(Preparation& p)
 {
     if (!p.shader.CheckStageLimits())
         return ErrorCode::Success;
-    const uint32_t most = std::min(2 * p.shader.controls[Control::PushedRegisterPairs],
-                                   GetPushConstantLimit(p.compiler, p.shader, nullptr));
+    const uint32_t most = 2 * p.shader.controls[Control::PushedRegisterPairs];
     // Other programs of the kernel may have some already.
     const auto taken = static_cast<uint32_t>(
         std::ranges::count_if(p.program.pushedConstants.Registers(), &SPushedRegister::isUsed));

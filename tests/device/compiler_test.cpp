@@ -1,7 +1,7 @@
 #include "device/compiler.h"
 
 #include "il/declarations_indexed_temp.h"
-#include "ilrewrite/register_budgets.h"
+#include "ilrewrite/small_arrays.h"
 #include "shared/test_shader.h"
 
 #include <gtest/gtest.h>
@@ -64,28 +64,7 @@ TEST(CompilerObject, RefusesLayoutsWhoseRangesDoNotFit)
         EXPECT_FALSE(isAccepted(SHADER_TYPE::Hull, {{first, 1}})) << first;
 }
 
-TEST(RegisterBudgets, LeaveRoomForThePayload)
-{
-    const auto limit = [](const PLATFORM_STR& platform, COMPILER_CLIENT_TYPE client,
-                          const SComputePayloadUse* use) {
-        const auto compiler = CShaderCompiler::Create(client, platform, {}, nullptr);
-        return GetPushConstantLimit(*compiler, *TestTools::TestShader::Create(), use);
-    };
-    const SComputePayloadUse plain;
-    const SComputePayloadUse ids = {.hasFlatId = true, .globalIds = 0b011};
-    const SComputePayloadUse group = {.groupSize = {16, 16, 1}, .synchronizes = true};
-    const SComputePayloadUse separate = {.groupSize = {16, 16, 1}};
-    EXPECT_EQ(limit(kFamA, OpenGL, nullptr), 96u);
-    EXPECT_EQ(limit(Platform(12, ProductFamily::Product19), Direct3D10, &plain), 96u);
-    EXPECT_EQ(limit(kFamA, OpenCL, &ids), (128u - 9 - 4 + 0) * 2);
-    EXPECT_EQ(limit(kFamA, Direct3D10, &plain), 256u);
-    // 256 invocations may take 33 threads of 8 channels, which share 480 registers. If they all have to run
-    // at once, only wider kernels fit: 9 threads.
-    EXPECT_EQ(limit(kFamA, Direct3D10, &separate), 480u / 33 * 2);
-    EXPECT_EQ(limit(kFamA, Direct3D10, &group), 480u / 33 * 2);
-}
-
-TEST(RegisterBudgets, KeepSmallArraysInRegisters)
+TEST(SmallArrays, StayInRegisters)
 {
     const auto promoted = [](RenderCoreFamily family, uint32_t arrays, uint32_t size, bool hasIndexedWrites) {
         const auto shader = TestTools::TestShader::Create({.family = family});
