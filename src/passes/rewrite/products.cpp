@@ -46,29 +46,78 @@ bool FormDivision(CRewritePass& pass, CIRInstruction& product)
     return false;
 }
 
-// a + a * c is a * (c + 1), and a + (a + a) is a * 3.
+// Whether two sources read the same in the components that count.
+bool ReadSame(const CIRInstruction& ir, SIRSource a, const SIRSource& b)
+{
+    for (uint32_t c = 0; c < 4 && ir.kind == IRKind::Vec4Alu; ++c)
+        if ((ir.Destination(0).writeMask >> c & 1) != 0 &&
+            SwizzleComponent(a.swizzle, c) != SwizzleComponent(b.swizzle, c))
+            return false;
+    a.swizzle = b.swizzle;
+    return a == b;
+}
+
+struct Multiple
+{
+    SIRSource value;
+    float times;
+};
+
+// What a source of a sum is a multiple of: of x for x * 3 and for x + x. Only if nothing else reads that:
+// another product is no shorter than the sum.
+std::optional<Multiple> FindMultiple(const CRewritePass& pass, const CIRInstruction& sum, uint32_t source)
+{
+    const SIRSource& read = sum.Source(source);
+    const CIRInstruction* ir = FindOperation(pass, sum, source, TwinOf(sum, ScalarMultiply));
+    if (!ir)
+        ir = FindOperation(pass, sum, source, sum.opcode);
+    if (!ir || read.absolute || ir->ExtraDestinationCount() != 0 || pass.chains.OnlyUser(read.reg) != &sum)
+        return {};
+    for (uint32_t i = 0; i < 2; ++i) {
+        std::optional<float> times;
+        if (ir->opcode != sum.opcode)
+            times = FindNumber(pass, *ir, 1 - i);
+        else if (ir->Source(0) == ir->Source(1))
+            times = 2.0f;
+        const std::optional<SIRSource> value = times ? ReadBehind(sum, source, *ir, i) : std::nullopt;
+        if (value && value->IsRegister())
+            return Multiple{*value, read.negate ? -*times : *times};
+    }
+    return {};
+}
+
+// a + a * c is a * (c + 1).
+bool AddToFactor(CRewritePass& pass, CIRInstruction& sum, const SIRSource& addend, Multiple multiple)
+{
+    if (ReadSame(sum, Negated(multiple.value), addend))
+        multiple.times = -multiple.times;
+    else if (!ReadSame(sum, multiple.value, addend))
+        return false;
+    // Zero and its opposite are a positive zero, whichever comes first.
+    if (std::signbit(multiple.times) && pass.program.options[IgnoreZeroSign] == 0)
+        return false;
+    const SIRSource factor = ImmediateSource(std::bit_cast<uint32_t>(multiple.times + 1.0f));
+    return pass.Replace(sum, TwinOf(sum, ScalarMultiply), {addend, factor});
+}
+
 bool FoldRepeatedAddend(CRewritePass& pass, CIRInstruction& sum)
 {
-    if (sum.IsPredicated() || sum.ExtraDestinationCount() != 0)
-        return false;
-    for (uint32_t i = 0; i < 2; ++i) {
-        const SIRSource& addend = sum.Source(i);
-        const CIRInstruction* multiple = FindOperand(pass, sum, 1 - i, ScalarMultiply);
-        if (!multiple)
-            multiple = FindOperand(pass, sum, 1 - i, ScalarAdd);
-        if (!addend.IsRegister() || !multiple || sum.Source(1 - i).HasModifier() ||
-            multiple->ExtraDestinationCount() != 0 || multiple->Source(0) != addend)
-            continue;
-        const SIRSource& factor = multiple->Source(1);
-        const bool isDouble = multiple->opcode == ScalarAdd && factor == addend;
-        if (!isDouble && !(multiple->opcode == ScalarMultiply && factor.isImmediate))
-            continue;
-        const float times = isDouble ? 2.0f : std::bit_cast<float>(factor.Immediate());
-        // Zero and its opposite are a positive zero, whichever comes first.
-        if (std::signbit(times) && pass.program.options[IgnoreZeroSign] == 0)
-            continue;
-        return pass.Replace(sum, ScalarMultiply,
-                            {addend, ImmediateSource(std::bit_cast<uint32_t>(times + 1.0f))});
+    for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
+        const std::optional<Multiple> multiple = FindMultiple(pass, sum, 1 - i);
+        if (multiple && AddToFactor(pass, sum, sum.Source(i), *multiple))
+            return true;
+    }
+    return false;
+}
+
+// The same where the product and the sum are one operation already.
+bool FoldAddendOfProduct(CRewritePass& pass, CIRInstruction& sum)
+{
+    for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
+        const std::optional<float> times = FindNumber(pass, sum, 1 - i);
+        if (times && sum.Source(i).IsRegister() &&
+            AddToFactor(pass, sum, sum.Source(2), {sum.Source(i), *times}))
+            return true;
     }
     return false;
 }
@@ -160,17 +209,6 @@ bool FuseMultiplyAdd(CRewritePass& pass, CIRInstruction& sum)
                ((!mixed[0] && !mixed[1]) || HoistQuad(pass, *inserted, mixed[1], *product));
     }
     return false;
-}
-
-// Whether two sources read the same in the components that count.
-bool ReadSame(const CIRInstruction& ir, SIRSource a, const SIRSource& b)
-{
-    for (uint32_t c = 0; c < 4 && ir.kind == IRKind::Vec4Alu; ++c)
-        if ((ir.Destination(0).writeMask >> c & 1) != 0 &&
-            SwizzleComponent(a.swizzle, c) != SwizzleComponent(b.swizzle, c))
-            return false;
-    a.swizzle = b.swizzle;
-    return a == b;
 }
 
 struct Difference
@@ -457,12 +495,15 @@ constexpr RewriteRule kRules[] = {
     {ScalarMultiplyAdd, FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarAdd},
     {Vec4MultiplyAdd,   FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, Vec4Add},
     {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarSelect},
+    {ScalarMultiplyAdd, FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
+    {Vec4MultiplyAdd,   FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, IgnoreNonFinite, ChangeRounding}, ScalarFraction},
+    {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
+    {Vec4Add,           FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {ScalarAdd,         FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, ScalarMultiply},
     {ScalarAddF64,      FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, ScalarMultiplyF64},
     {Vec4Add,           FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, Vec4Multiply},
     {Vec4AddF64,        FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, Vec4MultiplyF64},
-    {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
 };
 // clang-format on
 
