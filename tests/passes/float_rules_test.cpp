@@ -126,11 +126,29 @@ TEST(FloatRules, ShortenPrograms)
               {"z * (x - y) + y", "AddFloat r0 = v0, -v1 \n MultiplyAddFloat o0 = v1.w, r0, v1",
                "Lerp o0 = v1.w, v0, v1"},
               {"mix(x, x, y)", "Lerp o0 = v1, v0, v0", "Move o0 = v0"},
+              {"mix(y, x, condition)",
+               "CompareSelectFloat.Greater r0.x = v1.x, v1.y, 1.0, 0.0 \n AddFloat r1 = v0, -v1 \n "
+               "MultiplyAddFloat o0 = r0.x, r1, v1",
+               "CompareSelectFloat.Greater o0 = v1.x, v1.y, v0, v1"},
+              {"mix with the weight behind",
+               "CompareSelectFloat.Greater r0.x = v1.x, v1.y, 1.0, 0.0 \n AddFloat r1 = v0, -v1 \n "
+               "MultiplyAddFloat o0 = r1, r0.x, v1",
+               "CompareSelectFloat.Greater o0 = v1.x, v1.y, v0, v1"},
+              {"mix as one operation",
+               "CompareSelectFloat.Greater r0.x = v1.x, v1.y, 1.0, 0.0 \n Lerp o0 = r0.x, v0, v1",
+               "CompareSelectFloat.Greater o0 = v1.x, v1.y, v0, v1"},
+              {"mix of each component",
+               "CompareSelectFloat.Greater r0 = v0, 0.0, 1.0, 0.0 \n Lerp o0 = r0, v0, v1",
+               "CompareSelectFloat.Greater o0 = v0, 0.0, v0, v1"},
               {"max(min(x, 1), 0)", "MinimumFloat r0 = v0, 1.0 \n MaximumFloat o0 = r0, 0.0",
                "Move sat o0 = v0"},
           });
     Check({OfPixels, OfScalarVertices},
           {
+              {"mix(y, x, condition) by a mask",
+               "CompareFloat.Greater r0.x = v1.x, v1.y \n And r0.x = r0.x, 1065353216 \n AddFloat r1 = v0, "
+               "-v1 \n MultiplyAddFloat o0 = r0.x, r1, v1",
+               "CompareSelectFloat.Greater o0 = v1.x, v1.y, v0, v1"},
               {"a factor in all of three products",
                "MultiplyFloat r0.x = v0.x, v0.y \n MultiplyFloat r0.y = v0.x, v0.z \n MultiplyFloat r0.z = "
                "v0.x, v0.w \n MultiplyFloat r1.x = r0.x, v1.x \n MultiplyAddFloat r1.x = r0.y, v1.y, r1.x \n "

@@ -255,23 +255,77 @@ bool FormInterpolation(CRewritePass& pass, CIRInstruction& sum)
     return false;
 }
 
+// A weight that is 1 where a flag holds and 0 elsewhere, or the other way round.
+struct Weight
+{
+    SIRSource flag;
+    bool isInverse = false;
+};
+
+std::optional<Weight> FindWeight(const CRewritePass& pass, const CIRInstruction& reader, uint32_t source)
+{
+    const SIRSource& read = reader.Source(source);
+    if (read.HasModifier())
+        return {};
+    const bool isVec4 = reader.kind == IRKind::Vec4Alu;
+    const auto find = isVec4 ? FindOperation : FindOperand; // a scalar flag has no elements to choose from
+    const CIRInstruction* select = find(pass, reader, source, TwinOf(reader, ScalarSelect));
+    if (select && ReadBehind(reader, source, *select, 0) && FindNumber(pass, *select, 0) == 1.0f &&
+        FindNumber(pass, *select, 1) == 0.0f)
+        return Weight{*SelectLike(read, select->ExtraSource(0), isVec4), select->GetPredicateInverse()};
+    // Some programs have the mask of a comparison keep the bits of 1.
+    const CIRInstruction* step = FindOperand(pass, reader, source, ScalarAnd);
+    if (!step || FindNumber(pass, *step, 1) != 1.0f || step->Source(0).HasModifier())
+        return {};
+    for (const IROpcode comparison : {ScalarCompare, ScalarCompareS32, ScalarCompareU32}) {
+        const CIRInstruction* compare = FindOperand(pass, *step, 0, comparison);
+        if (!compare || !pass.FindsSameValues(*compare, reader))
+            continue;
+        Weight weight;
+        static_cast<SIROperand&>(weight.flag) = compare->ExtraDestination(0);
+        return weight;
+    }
+    return {};
+}
+
+// Takes one value where the weight is 1, and another one elsewhere.
+bool Select(CRewritePass& pass, CIRInstruction& ir, const Weight& weight, const SIRSource& whereOne,
+            const SIRSource& elsewhere)
+{
+    // Vectors choose by a component for all, or each by its own.
+    const uint8_t chosen = weight.flag.swizzle;
+    SIRSource inOrder = weight.flag;
+    inOrder.swizzle = kIdentitySwizzle;
+    if (chosen != ReplicateSwizzle(SwizzleComponent(chosen, 0)) && !ReadSame(ir, weight.flag, inOrder))
+        return false;
+    RefPtr<CIRInstruction> select = CreateReplacement(ir, TwinOf(ir, ScalarSelect));
+    if (select) {
+        select->Destination(0).type = IRDataType::F32;
+        select->Source(0) = whereOne;
+        select->Source(1) = elsewhere;
+        select->ExtraSource(0) = weight.flag;
+        select->SetPredicateInverse(weight.isInverse, select->SourceCount());
+    }
+    return pass.Replace(ir, std::move(select));
+}
+
 // t * (x - y) + y, where a flag makes t 1 or 0, selects x or y by that flag.
 bool SelectByWeight(CRewritePass& pass, CIRInstruction& sum)
 {
-    const CIRInstruction* weight = FindOperand(pass, sum, 0, ScalarSelect);
-    const std::optional<Difference> difference = weight ? FindDifference(pass, sum, 1) : std::nullopt;
-    if (!difference || sum.IsPredicated() || sum.Source(0).HasModifier() ||
-        FindNumber(pass, *weight, 0) != 1.0f || FindNumber(pass, *weight, 1) != 0.0f)
-        return false;
-    RefPtr<CIRInstruction> select = CreateReplacement(sum, ScalarSelect);
-    if (select) {
-        select->Destination(0).type = IRDataType::F32;
-        select->Source(0) = difference->minuend;
-        select->Source(1) = sum.Source(2);
-        select->ExtraSource(0) = weight->ExtraSource(0);
-        select->SetPredicateInverse(weight->GetPredicateInverse(), select->SourceCount());
+    for (uint32_t i = 0; i < 2 && !sum.IsPredicated(); ++i) {
+        const std::optional<Weight> weight = FindWeight(pass, sum, i);
+        const std::optional<Difference> difference = weight ? FindDifference(pass, sum, 1 - i) : std::nullopt;
+        if (difference)
+            return Select(pass, sum, *weight, difference->minuend, sum.Source(2));
     }
-    return pass.Replace(sum, std::move(select));
+    return false;
+}
+
+// So does an interpolation between x and y.
+bool SelectEnd(CRewritePass& pass, CIRInstruction& ir)
+{
+    const std::optional<Weight> weight = ir.IsPredicated() ? std::nullopt : FindWeight(pass, ir, 0);
+    return weight && Select(pass, ir, *weight, ir.Source(1), ir.Source(2));
 }
 
 // x / c * c and x * c / c are x, but for numbers that get too large or too small in between.
@@ -492,9 +546,13 @@ constexpr RewriteRule kRules[] = {
     {ScalarMultiply,    FormDivision,           kInSecondRound,   Exactness::MayRound, {FormDivisions, IgnoreNonFinite, ChangeRounding}, ScalarReciprocal},
     {ScalarInterpolate, SimplifyInterpolation,  kBeforeLastRound, Exactness::MayRound, {SimplifyInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}},
     {ScalarInterpolate, InterpolateWithOne,     kBeforeLastRound, Exactness::MayRound, {FoldInterpolationsOfOne, IgnoreNonFinite, ChangeRounding}},
+    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarSelect},
+    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarAnd},
+    {Vec4MultiplyAdd,   SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, Vec4Select},
+    {ScalarInterpolate, SelectEnd,              kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}},
+    {Vec4Interpolate,   SelectEnd,              kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}},
     {ScalarMultiplyAdd, FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarAdd},
     {Vec4MultiplyAdd,   FormInterpolation,      kBeforeLastRound, Exactness::MayRound, {FormInterpolations, IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, Vec4Add},
-    {ScalarMultiplyAdd, SelectByWeight,         kBeforeLastRound, Exactness::MayRound, {IgnoreZeroSign, IgnoreNonFinite, ChangeRounding}, ScalarSelect},
     {ScalarMultiplyAdd, FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {Vec4MultiplyAdd,   FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, IgnoreNonFinite, ChangeRounding}, ScalarFraction},
