@@ -113,6 +113,8 @@ TEST(FloatRules, ShortenPrograms)
               {"x * -1", "MultiplyFloat r1 = 2.0, v0 \n AddFloat o0 = -r1, v0", "Move o0 = -v0"},
               {"x * 3 again", "MultiplyFloat r0 = v0, 2.0 \n AddFloat r0 = v0, r0 \n Move o0 = r0",
                "MultiplyFloat o0 = v0, 3.0"},
+              {"x * 3 / 3", "MultiplyFloat r0 = v0, 3.0 \n DivideFloat o0 = r0, 3.0", "Move o0 = v0"},
+              {"x / -41 * 41", "DivideFloat r0 = v0, -41.0 \n MultiplyFloat o0 = 41.0, r0", "Move o0 = -v0"},
               {"x * y + z", "MultiplyFloat r0 = v0, v1 \n AddFloat o0 = -r0, v1.x",
                "MultiplyAddFloat o0 = -v0, v1, v1.x"},
               {"max(max(x, 2), 5)", "MaximumFloat r0 = v0, 2.0 \n MaximumFloat o0 = 5.0, r0",
@@ -165,9 +167,12 @@ TEST(FloatRules, ShortenPrograms)
     Check({OfItems}, {
                          {"x * 3", "MultiplyFloat r0.x = r1.x, 2.0 \n AddFloat r0.x = r1.x, r0.x",
                           "MultiplyFloat r0.x = r1.x, 3.0"},
+                         {"x * 3 / 3", "MultiplyFloat r0.x = r1.x, 3.0 \n DivideFloat r0.x = r0.x, 3.0",
+                          "Move r0.x = r1.x"},
                      });
     Check({OfDirect3D9}, {
                              {"x * 3", "mad r0, t0, c0.x, t0", "mul r0, t0, c0.y"},
+                             {"x * 3 / 3", "mul r0, t0, c0.y; mul r0, r0, c0.z", "mov r0, t0"},
                          });
 }
 

@@ -328,20 +328,30 @@ bool SelectEnd(CRewritePass& pass, CIRInstruction& ir)
     return weight && Select(pass, ir, *weight, ir.Source(1), ir.Source(2));
 }
 
+// Whether an operation with one constant takes back what another one did. Divisions by constants have mostly
+// become products.
+bool TakesBack(IROpcode outer, float constant, IROpcode inner, float other)
+{
+    const float a = std::fabs(constant), b = std::fabs(other);
+    return std::isnormal(a) && std::isnormal(b) && (inner != outer ? a == b : 1 / a == b || a == 1 / b);
+}
+
 // x / c * c and x * c / c are x, but for numbers that get too large or too small in between.
-bool CancelConstant(CRewritePass& pass, CIRInstruction& outer, uint32_t source, IROpcode inverse)
+bool CancelConstant(CRewritePass& pass, CIRInstruction& outer, uint32_t source, IROpcode operation)
 {
     const SIRSource& read = outer.Source(source);
-    const CIRInstruction* inner = FindOperation(pass, outer, source, TwinOf(outer, inverse));
+    const CIRInstruction* inner = FindOperation(pass, outer, source, TwinOf(outer, operation));
     const std::optional<float> constant = inner ? FindNumber(pass, outer, 1 - source) : std::nullopt;
-    if (!constant || !std::isnormal(*constant) || outer.IsPredicated() || read.absolute)
+    if (!constant || outer.IsPredicated() || read.absolute)
         return false;
-    for (uint32_t i = inverse == ScalarDivide; i < 2; ++i) {
-        const std::optional<float> same = FindNumber(pass, *inner, i);
+    for (uint32_t i = operation == ScalarDivide; i < 2; ++i) {
+        const std::optional<float> other = FindNumber(pass, *inner, i);
         const std::optional<SIRSource> value = ReadBehind(outer, source, *inner, 1 - i);
-        if (same && value && std::fabs(*same) == std::fabs(*constant))
+        if (other && value && TakesBack(outer.opcode, *constant, inner->opcode, *other))
             return pass.Replace(outer, TwinOf(outer, ScalarMove),
-                                {read.negate != (*same != *constant) ? Negated(*value) : *value});
+                                {read.negate != (std::signbit(*other) != std::signbit(*constant))
+                                     ? Negated(*value)
+                                     : *value});
     }
     return false;
 }
@@ -353,7 +363,10 @@ bool CancelProduct(CRewritePass& pass, CIRInstruction& quotient)
 
 bool CancelQuotient(CRewritePass& pass, CIRInstruction& product)
 {
-    return CancelConstant(pass, product, 0, ScalarDivide) || CancelConstant(pass, product, 1, ScalarDivide);
+    for (const IROpcode inner : {ScalarDivide, ScalarMultiply})
+        if (CancelConstant(pass, product, 0, inner) || CancelConstant(pass, product, 1, inner))
+            return true;
+    return false;
 }
 
 // x minus its fraction is the next lower integer.
