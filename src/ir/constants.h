@@ -9,6 +9,9 @@ namespace OXA {
 
 enum class Comparison : uint8_t;
 
+// The largest float below 1: fractions are limited to it where the hardware may round them up.
+inline constexpr float kLargestFraction = 0x1.fffffep-1f;
+
 struct SIRConstant
 {
     uint32_t value = 0;

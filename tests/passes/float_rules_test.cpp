@@ -147,6 +147,8 @@ TEST(FloatRules, ShortenPrograms)
           });
     Check({OfPixels, OfScalarVertices},
           {
+              {"floor(x)", "Fraction r0 = v0 \n AddFloat o0 = v0, -r0", "RoundDown o0 = v0"},
+              {"floor(-x)", "Fraction r0 = -v0 \n AddFloat o0 = -r0, -v0", "RoundDown o0 = -v0"},
               {"mix(y, x, condition) by a mask",
                "CompareFloat.Greater r0.x = v1.x, v1.y \n And r0.x = r0.x, 1065353216 \n AddFloat r1 = v0, "
                "-v1 \n MultiplyAddFloat o0 = r0.x, r1, v1",
@@ -164,13 +166,16 @@ TEST(FloatRules, ShortenPrograms)
                "CompareFloat.Greater r0 = v0, v1 \n And r0 = r0, 1065353216 \n MultiplyFloat o0 = r0, v1.x",
                "CompareFloat.Greater r0 = v0, v1 \n And o0 = r0, v1.x"},
           });
-    Check({OfItems}, {
-                         {"x * 3", "MultiplyFloat r0.x = r1.x, 2.0 \n AddFloat r0.x = r1.x, r0.x",
-                          "MultiplyFloat r0.x = r1.x, 3.0"},
-                         {"x * 3 / 3", "MultiplyFloat r0.x = r1.x, 3.0 \n DivideFloat r0.x = r0.x, 3.0",
-                          "Move r0.x = r1.x"},
-                     });
+    Check({OfItems},
+          {
+              {"floor(x)", "Fraction r0.x = r1.x \n AddFloat r0.x = r1.x, -r0.x", "RoundDown r0.x = r1.x"},
+              {"x * 3", "MultiplyFloat r0.x = r1.x, 2.0 \n AddFloat r0.x = r1.x, r0.x",
+               "MultiplyFloat r0.x = r1.x, 3.0"},
+              {"x * 3 / 3", "MultiplyFloat r0.x = r1.x, 3.0 \n DivideFloat r0.x = r0.x, 3.0",
+               "Move r0.x = r1.x"},
+          });
     Check({OfDirect3D9}, {
+                             {"floor(x)", "frc r0, t0; sub r0, t0, r0", "add r0, t0, t0"},
                              {"x * 3", "mad r0, t0, c0.x, t0", "mul r0, t0, c0.y"},
                              {"x * 3 / 3", "mul r0, t0, c0.y; mul r0, r0, c0.z", "mov r0, t0"},
                          });

@@ -1,5 +1,6 @@
 // Products of floats that need fewer operations than the program says.
 #include "device/products.h"
+#include "ir/constants.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
@@ -374,9 +375,17 @@ bool RoundDown(CRewritePass& pass, CIRInstruction& sum)
 {
     for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
         const SIRSource& read = sum.Source(i);
-        const CIRInstruction* fraction = FindOperation(pass, sum, i, ScalarFraction);
-        const std::optional<SIRSource> value = fraction ? ReadBehind(sum, i, *fraction, 0) : std::nullopt;
-        if (value && value->IsRegister() && read.negate && !read.absolute && *value == sum.Source(1 - i))
+        if (!read.negate || read.absolute)
+            continue;
+        const CIRInstruction* limit = FindOperand(pass, sum, i, ScalarMinimum);
+        const bool isLimited =
+            limit && FindNumber(pass, *limit, 1) == kLargestFraction && !limit->Source(0).negate;
+        const CIRInstruction& reader = isLimited ? *limit : sum;
+        const uint32_t source = isLimited ? 0 : i;
+        const CIRInstruction* fraction = FindOperation(pass, reader, source, ScalarFraction);
+        const std::optional<SIRSource> value =
+            fraction ? ReadBehind(reader, source, *fraction, 0) : std::nullopt;
+        if (value && value->IsRegister() && *value == sum.Source(1 - i))
             return pass.Replace(sum, ScalarRoundDown, {*value});
     }
     return false;
@@ -569,6 +578,7 @@ constexpr RewriteRule kRules[] = {
     {ScalarMultiplyAdd, FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {Vec4MultiplyAdd,   FoldAddendOfProduct,    kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, IgnoreNonFinite, ChangeRounding}, ScalarFraction},
+    {ScalarAdd,         RoundDown,              kBeforeLastRound, Exactness::MayRound, {FormFloor, IgnoreNonFinite, ChangeRounding}, ScalarMinimum},
     {ScalarAdd,         FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {Vec4Add,           FoldRepeatedAddend,     kBeforeLastRound, Exactness::MayRound, {FoldRepeatedAddends, IgnoreNonFinite, ChangeRounding}},
     {ScalarAdd,         FuseMultiplyAdd,        kBeforeLastRound, Exactness::MayRound, {FuseMultiplyAdds}, ScalarMultiply},

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "il_instruction.h"
+#include "ir/constants.h"
 #include "translate/ir_building.h"
 #include "translate/operation_row.h"
 #include "translate/translator.h"
@@ -97,11 +98,10 @@ void TranslateFraction(Operation& op)
     op.Fetch(1);
     const uint32_t fraction = op.SourceTemporary(0);
     op.Intermediate(op.row.opcode, fraction).Src(op.Source(0));
-    constexpr uint32_t kLargestBelowOne = 0x3F7FFFFF;
     if (mayBeOne && op.setup.ignoresNonFinite && !op.il.GetHeader().precise) { // a NaN becomes a number
         op.Compute(IROpcode::Vec4Minimum, IRDataType::F32)
             .Src(IRValue(fraction).Absolute())
-            .Src(IRValue::Immediate(kLargestBelowOne));
+            .Src(IRValue::Immediate(kLargestFraction));
         op.Store();
         return;
     }
@@ -110,7 +110,7 @@ void TranslateFraction(Operation& op)
             op.Compare(IROpcode::Vec4CompareU32, ILComparison::NotEqual, fraction, IRValue::Immediate(1.0f),
                        1);
             op.Select({fraction, kAllComponents, IRDataType::U32}, fraction,
-                      IRValue::Immediate(kLargestBelowOne), 1);
+                      IRValue::Immediate(kLargestFraction), 1);
         });
     op.Compute(IROpcode::Vec4Move, IRDataType::F32).Src(IRValue(fraction).Absolute());
     op.Store();
