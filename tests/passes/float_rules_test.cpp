@@ -149,6 +149,11 @@ TEST(FloatRules, ShortenPrograms)
           {
               {"floor(x)", "Fraction r0 = v0 \n AddFloat o0 = v0, -r0", "RoundDown o0 = v0"},
               {"floor(-x)", "Fraction r0 = -v0 \n AddFloat o0 = -r0, -v0", "RoundDown o0 = -v0"},
+              {"one factor for a vector", "MultiplyFloat r0 = v0, v1.x \n MultiplyFloat o0 = r0, v1.y",
+               "MultiplyFloat r0.x = v1.x, v1.y \n MultiplyFloat o0 = v0, r0.x"},
+              {"one constant", "MultiplyFloat r0 = v0, 2.0 \n MultiplyFloat o0 = 3.0, r0",
+               "MultiplyFloat o0 = v0, 6.0"},
+              {"one addend", "AddFloat r0 = v0, 2.0 \n AddFloat o0 = r0, 3.0", "AddFloat o0 = v0, 5.0"},
               {"mix(y, x, condition) by a mask",
                "CompareFloat.Greater r0.x = v1.x, v1.y \n And r0.x = r0.x, 1065353216 \n AddFloat r1 = v0, "
                "-v1 \n MultiplyAddFloat o0 = r0.x, r1, v1",
@@ -178,6 +183,8 @@ TEST(FloatRules, ShortenPrograms)
                              {"floor(x)", "frc r0, t0; sub r0, t0, r0", "add r0, t0, t0"},
                              {"x * 3", "mad r0, t0, c0.x, t0", "mul r0, t0, c0.y"},
                              {"x * 3 / 3", "mul r0, t0, c0.y; mul r0, r0, c0.z", "mov r0, t0"},
+                             {"one factor for a vector", "mul r0, t0, t1.x; mul r0, r0, t1.y",
+                              "mul r1.x, t1.x, t1.y; mul r0, t0, r1.x"},
                          });
 }
 

@@ -466,8 +466,8 @@ bool JoinInvariants(CRewritePass& pass, CIRInstruction& ir)
     return joined.IsRegister() && pass.Replace(ir, ir.opcode, {*changing, joined});
 }
 
-// Products like (x * a) * b and (y * a) * b, which stand in a row and share a, the inner operand, and b, the
-// outer one. Or such sums.
+// Products like (x * a) * b and (y * a) * b, which share a, the inner operand, and b, the outer one. Or such
+// sums. They stand in a row, but for the inputs that each reads first.
 struct SharedOperands
 {
     struct Member
@@ -503,6 +503,8 @@ SharedOperands FindSharedOperands(const CRewritePass& pass, CIRInstruction& firs
     SharedOperands found;
     found.inner = first.Source(shared);
     for (CIRInstruction* ir = &first; ir && found.count < found.members.size(); ir = ir->next) {
+        if (ir->opcode == ScalarPlane)
+            continue;
         CIRInstruction* user =
             ir->opcode == first.opcode ? pass.chains.OnlyUser(ir->Destination(0).reg) : nullptr;
         const std::optional<SIRSource> outer = user ? FindOuterOperand(pass, *ir, *user) : std::nullopt;
