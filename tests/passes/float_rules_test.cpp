@@ -115,6 +115,12 @@ TEST(FloatRules, ShortenPrograms)
                "MultiplyFloat o0 = v0, 3.0"},
               {"x * 3 / 3", "MultiplyFloat r0 = v0, 3.0 \n DivideFloat o0 = r0, 3.0", "Move o0 = v0"},
               {"x / -41 * 41", "DivideFloat r0 = v0, -41.0 \n MultiplyFloat o0 = 41.0, r0", "Move o0 = -v0"},
+              {"|x| > 0 ? |x| : 0",
+               "CompareSelectFloat.Greater r0 = |v0|, 0.0, |v0|, 0.0 \n AddFloat o0 = r0, v1",
+               "AddFloat o0 = |v0|, v1"},
+              {"-|x| < 0 ? -|x| : 0",
+               "CompareSelectFloat.Less r0 = -|v0|, 0.0, -|v0|, 0.0 \n AddFloat o0 = r0, v1",
+               "AddFloat o0 = v1, -|v0|"},
               {"x * y + z", "MultiplyFloat r0 = v0, v1 \n AddFloat o0 = -r0, v1.x",
                "MultiplyAddFloat o0 = -v0, v1, v1.x"},
               {"max(max(x, 2), 5)", "MaximumFloat r0 = v0, 2.0 \n MaximumFloat o0 = 5.0, r0",
@@ -178,6 +184,9 @@ TEST(FloatRules, ShortenPrograms)
                "MultiplyFloat r0.x = r1.x, 3.0"},
               {"x * 3 / 3", "MultiplyFloat r0.x = r1.x, 3.0 \n DivideFloat r0.x = r0.x, 3.0",
                "Move r0.x = r1.x"},
+              {"|x| > 0 ? |x| : 0",
+               "CompareSelectFloat.Greater r0.x = |r1.x|, 0.0, |r1.x|, 0.0 \n AddFloat r0.x = r0.x, r1.y",
+               "AddFloat r0.x = |r1.x|, r1.y"},
           });
     Check({OfDirect3D9}, {
                              {"floor(x)", "frc r0, t0; sub r0, t0, r0", "add r0, t0, t0"},

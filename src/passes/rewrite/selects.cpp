@@ -52,6 +52,19 @@ bool SelectSize(CRewritePass& pass, CIRInstruction& select)
     return pass.Replace(select, ScalarMove, {size});
 }
 
+// So is max(|x|, 0), which most such selects have become, and min(-|x|, 0) is -|x|.
+bool DropLimitOfSize(CRewritePass& pass, CIRInstruction& limit)
+{
+    const bool isMinimum = limit.opcode == TwinOf(limit, ScalarMinimum);
+    for (uint32_t i = 0; i < 2 && !limit.IsPredicated() && limit.ExtraDestinationCount() == 0; ++i) {
+        const SIRSource& size = limit.Source(i);
+        if (size.IsRegister() && size.absolute && size.negate == isMinimum &&
+            FindNumber(pass, limit, 1 - i) == 0.0f)
+            return pass.Replace(limit, TwinOf(limit, ScalarMove), {size});
+    }
+    return false;
+}
+
 // t == 0 ? b : t * a + (1 - t) * b is the interpolation alone, and so it is with t == 1 ? a.
 bool SelectBesideInterpolation(CRewritePass& pass, CIRInstruction& select)
 {
@@ -67,9 +80,13 @@ bool SelectBesideInterpolation(CRewritePass& pass, CIRInstruction& select)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {ScalarSelect, SelectBetweenEquals,       kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
-    {ScalarSelect, SelectSize,                kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
-    {ScalarSelect, SelectBesideInterpolation, kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreZeroSign, IgnoreNonFinite}},
+    {ScalarSelect,  SelectBetweenEquals,       kBeforeLastRound, Exactness::SameBits, {SimplifySelects}},
+    {ScalarSelect,  SelectSize,                kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {ScalarMaximum, DropLimitOfSize,           kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {ScalarMinimum, DropLimitOfSize,           kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {Vec4Maximum,   DropLimitOfSize,           kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {Vec4Minimum,   DropLimitOfSize,           kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreNonFinite}},
+    {ScalarSelect,  SelectBesideInterpolation, kBeforeLastRound, Exactness::MayRound, {SimplifySelects, IgnoreZeroSign, IgnoreNonFinite}},
 };
 // clang-format on
 
