@@ -18,6 +18,7 @@ namespace {
 constexpr uint32_t kTemporaries = 4;
 constexpr uint32_t kKept =
     3; // further ones, without a value until a branch, a round or a call gives them one
+constexpr uint32_t kFraction = kTemporaries + kKept + 1; // behind the register that tells of these
 enum Models
 {
     First = 1,  // ps_1_4
@@ -392,6 +393,8 @@ private:
             return Comparison();
         if (models_ != First && Below(8) == 0)
             return Keep();
+        if (models_ != First && Below(12) == 0)
+            return Floor();
         if (isInLoop_ && Below(8) == 0)
             return Break();
         if (models_ == Vertex && Below(10) == 0)
@@ -441,6 +444,25 @@ private:
                 const float value = state.temporaries[number][c];
                 state.isDiscarded |= value < 0;
                 state.isCertain &= std::abs(value) > 1e-3f;
+            }
+        };
+    }
+
+    // There is no operation for it.
+    Step Floor()
+    {
+        const uint32_t target = Below(kTemporaries), mask = AnyMask();
+        const std::string before = std::exchange(text, ""), fraction = "r" + std::to_string(kFraction);
+        const Read from = Source();
+        text = before + "frc " + fraction + "," + text + "\nsub r" + std::to_string(target) + "." +
+               MaskText(mask) + "," + text + ", " + fraction + "\n";
+        return [=](State& state) {
+            const Vec4 values = from(state);
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(mask >> c & 1))
+                    continue;
+                state.IsLess(values[c], std::round(values[c]));
+                state.temporaries[target][c] = std::floor(values[c]);
             }
         };
     }

@@ -532,7 +532,7 @@ std::string ProgramGenerator::Idiom()
     const std::string value = Temporary(kIntegers), result = Temporary(kFloats);
     const std::string saturates = Chance(4) ? " sat " : " ",
                       written = result + (Chance() ? Components(3) : "");
-    switch (Below(7)) {
+    switch (Below(8)) {
     case 0: // a part as a number
         return "BitFieldExtractInt " + value + " = " + (Chance() ? "8, (0, 8, 16, 24), " : "16, 16, ") +
                Temporary(kIntegers) + "\nIntToFloat" + saturates + written + " = " + (Chance(4) ? "-" : "") +
@@ -568,10 +568,46 @@ std::string ProgramGenerator::Idiom()
                                ", " + floats()) +
                "\nMoveInt " + value + " = " + std::to_string(Below(4));
     }
+    case 6:
+        return MeetAgain(saturates + written);
     default: { // three products and a summand
         const std::string factor = Temporary(kFloats), sum = Temporary(kFloats);
         return "Dot3 " + result + " = " + factor + ", " + floats() + "\nAddFloat" + saturates + sum +
                (Chance() ? Components(3) : "") + " = " + result + ", " + factor + Components(1);
+    }
+    }
+}
+
+// A number that meets itself again, which needs fewer operations.
+std::string ProgramGenerator::MeetAgain(const std::string& written)
+{
+    const auto anySign = [&] { return Chance(4) ? "-" : ""; };
+    const std::string reg = Temporary(kFloats), number = reg + (Chance() ? Components(4) : ""),
+                      read = anySign() + number, first = Temporary(kFloats);
+    switch (Below(5)) {
+    case 0:
+        return "Fraction " + first + " = " + read + "\nAddFloat" + written + " = " + read + ", -" + first;
+    case 1:
+        return "MultiplyFloat " + first + " = " + number + ", " + Constant(kFloats) + "\nAddFloat" + written +
+               " = " + read + ", " + anySign() + first;
+    case 2:
+        return "MultiplyFloat " + first + " = " + read + ", 4.0\nMultiplyFloat" + written + " = " + first +
+               ", " + anySign() + "0.25";
+    case 3:
+        return "CompareSelectFloat" + std::string(kComparisons[Below(6)]) + written + " = |" + number +
+               "|, 0.0, |" + number + "|, 0.0";
+    default: { // one of two numbers, by a weight of 1 or 0
+        const std::string other = Temporary(kFloats), comparison = kComparisons[Below(6)];
+        const bool isMask = Chance();
+        const std::string weight = Temporary(isMask ? kIntegers : kFloats),
+                          chosen = weight + (Chance() ? Components(4) : "") + ", ";
+        return (isMask ? "CompareFloat" + comparison + " " + weight + " = " + read + ", " + other + "\nAnd " +
+                             weight + " = " + weight + ", 1065353216"
+                       : "CompareSelectFloat" + comparison + " " + weight + " = " + read + ", " + other +
+                             ", 1.0, 0.0") +
+               (Chance() ? "\nLerp" + written + " = " + chosen + read + ", " + other
+                         : "\nAddFloat " + first + " = " + read + ", -" + other + "\nMultiplyAddFloat" +
+                               written + " = " + chosen + first + ", " + other);
     }
     }
 }

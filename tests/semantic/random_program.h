@@ -95,6 +95,7 @@ private:
     std::vector<StatementText> Block(uint32_t depth, Around around = Around::Nothing);
     StatementText Operate();
     std::string Idiom();
+    std::string MeetAgain(const std::string& written);
     StatementText Choose();
     StatementText Derive();
     StatementText Access();
