@@ -59,7 +59,8 @@ bool ReadsLowWord(const CIRInstruction& reader, uint32_t source)
     case ScalarF16ToF32:
         return !reader.Source(source).elementScaled; // which is how it names the upper one
     case ScalarAnd:
-        return reader.Source(1 - source).isImmediate && reader.Source(1 - source).Immediate() <= 0xFFFF;
+        return source < 2 && reader.Source(1 - source).isImmediate &&
+               reader.Source(1 - source).Immediate() <= 0xFFFF;
     case PackWords: // which becomes something else where ShiftIntoPlace knows the lower one
         return source < 2 && reader.Source(2 + source).Immediate() == 0 &&
                (source == 1 || reader.width != 16);
