@@ -355,9 +355,6 @@ TEST(Rewriting, FindsSimplerIntegers)
         {"a sum of a product on early generations",
          "ScalarMultiplyWideS32 r20, r5, r21 = r1, r1 \n ScalarAddS32 r6 = r5, r1 \n KeepAlive = r6",
          "ScalarMultiplyAddS32(8) r6:s32, r22:s32 = r1, r1, r1", RenderCoreFamily::FamA},
-        {"a sum of a short product there",
-         "ScalarMultiplyS16 r5 = r1, r1 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6",
-         "ScalarMultiplyAddS16(8) r6:s16 = r1, r1, r1", RenderCoreFamily::FamA},
     });
     Check({{"constants that end a sum",
             "ScalarAddS32 r5 = r1, 3 \n ScalarAddS32 r6 = r5, 4 \n ScalarShiftLeft r7 = r6, 2 \n KeepAlive = "

@@ -338,21 +338,18 @@ struct FusedProduct
     IROpcode sum;
     IROpcode product;
     IROpcode fused;
-    uint32_t result; // of the product that is added
 };
 
 constexpr FusedProduct kFusedProducts[] = {
-    {ScalarAddS32, ScalarMultiplyWideS32, ScalarMultiplyAddS32, 1},
-    {ScalarAddU32, ScalarMultiplyWideU32, ScalarMultiplyAddU32, 1},
-    {ScalarAddS16, ScalarMultiplyS16, ScalarMultiplyAddS16, 0},
-    {ScalarAddU16, ScalarMultiplyU16, ScalarMultiplyAddU16, 0},
-    {ScalarAddS8, ScalarMultiplyS8, ScalarMultiplyAddS8, 0},
-    {ScalarAddU8, ScalarMultiplyU8, ScalarMultiplyAddU8, 0},
+    {ScalarAddS32, ScalarMultiplyWideS32, ScalarMultiplyAddS32},
+    {ScalarAddU32, ScalarMultiplyWideU32, ScalarMultiplyAddU32},
 };
 
 // Early generations have an accumulator that adds while it multiplies integers. It saturates in another way.
+// Shorter integers are computed with 32 bits.
 bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
 {
+    constexpr uint32_t kLow = 1; // word of the product
     const FusedProduct& row = *std::ranges::find(kFusedProducts, sum.opcode, &FusedProduct::sum);
     if (sum.home.generation > Generation::FamB || sum.width != 8 || sum.IsPredicated() ||
         sum.Destination(0).saturate || sum.ExtraDestinationCount() != 0 ||
@@ -363,11 +360,9 @@ bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
         const CIRInstruction* product = pass.DefinitionOf(read);
         if (!product || product->opcode != row.product || product->IsPredicated() ||
             !RunOnSameChannels(*product, sum) || !pass.FindsSameValues(*product, sum) ||
-            !product->Destination(row.result).IsRegister(read.reg) ||
-            product->Destination(row.result).saturate || !ReadsPlainRegister(read) ||
-            read.packing != product->Destination(row.result).packing ||
-            pass.chains.OnlyUser(read.reg) != &sum ||
-            (row.result != 0 && pass.chains.HasUses(product->Destination(0).reg)))
+            !product->Destination(kLow).IsRegister(read.reg) || product->Destination(kLow).saturate ||
+            !ReadsPlainRegister(read) || read.packing != product->Destination(kLow).packing ||
+            pass.chains.OnlyUser(read.reg) != &sum || pass.chains.HasUses(product->Destination(0).reg))
             continue;
         RefPtr<CIRInstruction> fused = CreateReplacement(sum, row.fused);
         if (fused) {
@@ -403,8 +398,6 @@ constexpr RewriteRule kRules[] = {
     {ScalarAddS64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddU64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {{ScalarAddS32, ScalarAddU32}, FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
-    {{ScalarAddS16, ScalarAddU16}, FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
-    {{ScalarAddS8, ScalarAddU8},   FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
     {ScalarPack64,                 WidenInsteadOfPacking, kBeforeLastRound, Exactness::SameBits, {WordPairs}},
     {ScalarUnpack64,               ComputeLowHalf,     kBeforeLastRound, Exactness::SameBits, {NarrowWideIntegers}},
 };
