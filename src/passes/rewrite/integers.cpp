@@ -105,6 +105,10 @@ bool ShiftInsteadOfInserting(CRewritePass& pass, CIRInstruction& insert)
     const uint32_t bits = *width & 31, first = *offset & 31;
     if (bits + first < 32)
         return false;
+    // MaskInsertedField needs no more than a mask for one that is only shifted back.
+    const CIRInstruction* reader = *base == 0 ? pass.chains.OnlyUser(insert.Destination(0).reg) : nullptr;
+    if (reader && reader->opcode == ScalarShiftRight && FindInteger(pass, *reader, 1) == offset)
+        return false;
     const SIRSource field =
         pass.ComputeFor(insert, ScalarShiftLeft, {insert.Source(2), ImmediateSource(first)});
     return pass.Replace(insert, ScalarOr, {field, ImmediateSource(*base & LowBits(first))});
