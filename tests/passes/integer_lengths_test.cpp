@@ -26,11 +26,42 @@ struct Case
 
 // clang-format off
 constexpr Case kCases[] = {
+    // Long numbers by words
+    {"AddInt64 r2.xy = r0.xy, r0.xy\nShiftLeft r3.x = r2.x, 5\nShiftLeft r3.y = r2.y, 5\n"
+     "ShiftRightLogical r4.x = r2.x, 27\nOr r3.y = r3.y, r4.x\nAddInt64 r1.xy = r3.xy, r0.xy",
+     ".xy", [](U a, U) { return 65 * a; }, {18, 18, 15, 15}},
+    {"AddInt64 r2.xy = r0.xy, r0.xy\nShiftLeft r3.x = r2.x, 5\nShiftLeft r3.y = r2.y, 5\n"
+     "ShiftRightLogical r4.x = r2.x, 27\nOr r3.y = r4.x, r3.y\nAddInt64 r1.xy = r3.xy, r0.xy",
+     ".xy", [](U a, U) { return 65 * a; }, {18, 18, 15, 15}},
+    {"ShiftRightArithmetic r2.y = r0.z, 31\nShiftLeft r3.x = r0.z, 5\nShiftLeft r3.y = r2.y, 5\n"
+     "ShiftRightLogical r4.x = r0.z, 27\nOr r3.y = r3.y, r4.x\nAddInt64 r1.xy = r3.xy, r0.xy",
+     ".xy", [](U a, U b) { return a + 32 * U(static_cast<int32_t>(b)); }, {16, 16, 15, 17}},
+    {"AddInt64 r2.xy = r0.xy, r0.xy\nMultiplyUInt r3.y, r3.x = r2.x, 8\nMultiplyInt null, r4.x = r2.y, 8\n"
+     "AddInt r3.y = r3.y, r4.x\nAddInt64 r1.xy = r3.xy, r0.xy",
+     ".xy", [](U a, U) { return 17 * a; }, {20, 20, 15, 15}},
+    {"AddInt64 r2.xy = r0.xy, r0.xy\nMultiplyUInt r3.y, r3.x = 10, r2.x\nMultiplyUInt null, r4.x = 10, r2.y\n"
+     "AddUInt r3.y = r4.x, r3.y\nAddInt64 r1.xy = r3.xy, r0.xy",
+     ".xy", [](U a, U) { return 21 * a; }, {20, 20, 17, 17}},
+    // Masks of what is small enough
+    {"And r1.x = r0.x, 255\nAnd r1.x = r1.x, 255\nUInt8ToUInt r1.x = r1.x",
+     ".x", [](U a, U) { return a & 0xFF; }, {10, 9, 9, 9}},
+    {"And r1.x = 65535, r0.x\nAnd r1.x = 65535, r1.x\nUInt16ToUInt r1.x = r1.x",
+     ".x", [](U a, U) { return a & 0xFFFF; }, {11, 9, 9, 9}},
+    // Counts that shifts mask themselves
+    {"And r2.x = r0.z, 63\nShiftRightLogical64 r1.xy = r0.xy, r2.x",
+     ".xy", [](U a, U b) { return a >> b % 64; }, {0, 0, 15, 15}},
+    {"And r2.x = 63, r0.z\nShiftLeft64 r1.xy = r0.xy, r2.x",
+     ".xy", [](U a, U b) { return a << b % 64; }, {0, 0, 15, 15}},
     // Fields that are inserted and shifted back
     {"BitFieldInsert r1.x = 8, 24, r0.x, 0\nShiftRightLogical r1.x = r1.x, 24",
      ".x", [](U a, U) { return a & 0xFF; }, {9, 9, 9, 9}},
     {"BitFieldInsert r1.x = 30, 2, r0.x, 0\nShiftRightLogical r1.x = r1.x, 2",
      ".x", [](U a, U) { return a & 0x3FFFFFFF; }, {9, 9, 9, 9}},
+    // Sums with two constants
+    {"AddInt r1.x = r0.x, 3\nAddInt r1.x = 4, r1.x",
+     ".x", [](U a, U) { return a + 7; }, {9, 9, 9, 9}},
+    {"AddInt64 r1.xy = r0.xy, (3, 1, 0, 0)\nAddInt64 r1.xy = r1.xy, (4, 0, 0, 0)",
+     ".xy", [](U a, U) { return a + 0x100000007; }, {18, 18, 16, 16}},
 };
 // clang-format on
 

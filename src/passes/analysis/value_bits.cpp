@@ -3,6 +3,7 @@
 #include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
+#include "passes/base/pass.h"
 #include "passes/base/program_walks.h"
 
 #include <algorithm>
@@ -58,12 +59,15 @@ constexpr SOpcodeRule kOpcodeRules[] = {
     {ScalarShiftRight, Rule::ShiftsRight}, {ScalarShiftRight64, Rule::ShiftsRight},
     {ScalarPack64, Rule::Pack}, {ScalarUnpack64, Rule::Unpack},
     {ScalarLoadImmediate, Rule::Constant}, {ScalarLoadImmediate64, Rule::Constant},
-    {ScalarS32ToS64, Rule::ExtendSign}, {ScalarU32ToS64, Rule::ExtendZeros}, {ScalarU32ToU64, Rule::ExtendZeros},
+    {ScalarS32ToS64, Rule::ExtendSign}, {ScalarS32ToU64, Rule::ExtendSign},
+    {ScalarU32ToS64, Rule::ExtendZeros}, {ScalarU32ToU64, Rule::ExtendZeros},
     {UnpackByteLowest, Rule::Byte}, {UnpackByteSecond, Rule::Byte},
     {UnpackByteThird, Rule::Byte}, {UnpackByteHighest, Rule::Byte},
     {ScalarU8ToU32, Rule::Byte}, {ScalarU8ToS32, Rule::Byte},
     {UnpackWordLow, Rule::HalfWord}, {UnpackWordHigh, Rule::HalfWord},
     {ScalarU16ToU32, Rule::HalfWord}, {ScalarU16ToS32, Rule::HalfWord},
+    {ScalarU8ToU64, Rule::Byte}, {ScalarU8ToS64, Rule::Byte},
+    {ScalarU16ToU64, Rule::HalfWord}, {ScalarU16ToS64, Rule::HalfWord},
 };
 // clang-format on
 
@@ -126,7 +130,7 @@ SWordBits CValueBits::Read(const SIRSource& source) const
                              : Of(source.reg);
 }
 
-SWordBits CValueBits::Judge(const CIRInstruction& ir, uint32_t destination) const
+SWordBits CValueBits::Judge(const CPass& pass, const CIRInstruction& ir, uint32_t destination) const
 {
     const SIRDestination& result = ir.Destination(destination);
     const Rule rule = kRules[static_cast<uint32_t>(ir.opcode)];
@@ -159,10 +163,11 @@ SWordBits CValueBits::Judge(const CIRInstruction& ir, uint32_t destination) cons
     case Rule::ShiftsRight: {
         const bool isWide = ir.Has(IRTrait::WideData);
         const SWordBits value = {first[0], isWide ? first[1] : uint8_t{0}};
-        if (!ir.Source(1).isImmediate)
+        const std::optional<uint32_t> count = pass.GetShiftCount(ir);
+        if (!count)
             return rule == Rule::ShiftsRight && !isWide ? value : kAnyBits;
-        const auto count = static_cast<int32_t>(ir.Source(1).Immediate() & (isWide ? 63 : 31));
-        return rule == Rule::ShiftsLeft ? ShiftLeft(value, count) : ShiftRight(value, count);
+        const auto places = static_cast<int32_t>(*count);
+        return rule == Rule::ShiftsLeft ? ShiftLeft(value, places) : ShiftRight(value, places);
     }
     case Rule::Pack:
     case Rule::Constant:
@@ -184,14 +189,14 @@ SWordBits CValueBits::Judge(const CIRInstruction& ir, uint32_t destination) cons
 }
 
 // Whether a result has more bits than it seemed before.
-bool CValueBits::Update(const CIRInstruction& ir)
+bool CValueBits::Update(const CPass& pass, const CIRInstruction& ir)
 {
     bool changed = false;
     for (uint32_t i = 0; i < ir.DestinationCount(); ++i) {
         const SIRDestination& result = ir.Destination(i);
         if (!result.IsRegister() || result.reg >= bits_.Size())
             continue;
-        const SWordBits bits = ir.IsScratchDestination(i) ? kAnyBits : Judge(ir, i);
+        const SWordBits bits = ir.IsScratchDestination(i) ? kAnyBits : Judge(pass, ir, i);
         for (uint32_t word = 0; word < 2; ++word) {
             changed |= bits[word] > bits_[result.reg][word];
             bits_[result.reg][word] = std::max(bits_[result.reg][word], bits[word]);
@@ -201,8 +206,9 @@ bool CValueBits::Update(const CIRInstruction& ir)
 }
 
 // Every result starts with no bits. One that turns out to have more corrects those that read it.
-ErrorCode CValueBits::Find(const CIRProgram& program)
+ErrorCode CValueBits::Find(const CPass& pass)
 {
+    const CIRProgram& program = pass.program;
     ErrorCode status = bits_.Resize(program.chains.DefinitionCount());
     if (!Ok(status))
         return status;
@@ -216,7 +222,7 @@ ErrorCode CValueBits::Find(const CIRProgram& program)
 
     Array<const CIRInstruction*> waiting;
     const auto update = [&](const CIRInstruction& ir) {
-        if (!Update(ir))
+        if (!Update(pass, ir))
             return;
         for (const SIRDestination& result : ir.Destinations())
             if (result.IsRegister())
@@ -224,10 +230,10 @@ ErrorCode CValueBits::Find(const CIRProgram& program)
                     Merge(status, waiting.PushBack(&user));
     };
     // In the order of control flow, one round settles all but what comes around loops and from calls.
-    ForEachFunction(program, [this](const CIRFunction& function) {
+    ForEachFunction(program, [&](const CIRFunction& function) {
         for (const CBasicBlock* block : function.flowGraph->ForwardOrder())
             for (const CIRInstruction& ir : block->Instructions())
-                Update(ir);
+                Update(pass, ir);
     });
     ForEachBlock(program, [&](const CBasicBlock& block) {
         for (const CIRInstruction& ir : block.Instructions())

@@ -9,7 +9,7 @@
 
 namespace OXA {
 
-class CIRProgram;
+class CPass;
 
 // The bits of the low and of the high word. For a value of 32 bits, the second number means nothing.
 using SWordBits = std::array<uint8_t, 2>;
@@ -17,8 +17,8 @@ using SWordBits = std::array<uint8_t, 2>;
 class CValueBits
 {
 public:
-    // The program needs its chains, and stays as it is.
-    ErrorCode Find(const CIRProgram& program);
+    // The pass's program needs its chains, and stays as it is.
+    ErrorCode Find(const CPass& pass);
 
     // All bits for registers that are newer than the search.
     SWordBits Of(uint32_t reg) const;
@@ -26,8 +26,8 @@ public:
     SWordBits Read(const SIRSource& source) const;
 
 private:
-    bool Update(const CIRInstruction& ir);
-    SWordBits Judge(const CIRInstruction& ir, uint32_t destination) const;
+    bool Update(const CPass& pass, const CIRInstruction& ir);
+    SWordBits Judge(const CPass& pass, const CIRInstruction& ir, uint32_t destination) const;
 
     Array<SWordBits> bits_; // by register
 };

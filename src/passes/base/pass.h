@@ -110,6 +110,10 @@ public:
     // is its bits, and isPackedVector tells so.
     std::optional<uint32_t> GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
                                                    bool* isPackedVector = nullptr) const;
+    // By how many places a scalar shift moves its value, if that is known.
+    std::optional<uint32_t> GetShiftCount(const CIRInstruction& shift) const;
+    // The instruction that made a source of 64 bits from source 0, its low word. Null if none did.
+    CIRInstruction* FindWidening(const SIRSource& source) const;
     // The constant in one component of the register that a vec4 source reads, through copies and
     // partial writes. The source's modifiers are left to the caller.
     std::optional<uint32_t> GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,

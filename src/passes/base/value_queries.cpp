@@ -90,6 +90,8 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
     const uint32_t element = isVector ? read.element : 0;
     if (element >= definition->SourceCount() || !definition->Source(element).isImmediate)
         return {};
+    if (definition->opcode == IROpcode::ScalarLoadImmediate64 && definition->Source(1).Immediate() != 0)
+        return {}; // more than constants of 32 bits can say
     uint32_t value = definition->Source(element).Immediate();
     const bool isPacked = definition->opcode == IROpcode::Vec4LoadPackedImmediate;
     if (loaded.saturate) {
@@ -109,6 +111,34 @@ std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, 
         return (read.absolute ? value & ~kSigns : value) ^ (read.negate ? kSigns : 0);
     }
     return ReadConstant(value, read, type);
+}
+
+std::optional<uint32_t> CPass::GetShiftCount(const CIRInstruction& shift) const
+{
+    const bool isWide = shift.Has(IRTrait::WideData);
+    std::optional<uint32_t> count = GetConstantSourceValue(shift, 1);
+    if (const CIRInstruction* widened = isWide && !count ? FindWidening(shift.Source(1)) : nullptr)
+        count = GetConstantSourceValue(*widened, 0); // nothing reads the high word
+    return count ? std::optional(*count & (isWide ? 63 : 31)) : std::nullopt;
+}
+
+CIRInstruction* CPass::FindWidening(const SIRSource& source) const
+{
+    using enum IROpcode;
+    CIRInstruction* wide = ReadsPlainRegister(source) ? DefinitionOf(source) : nullptr;
+    if (!wide || wide->IsPredicated() || wide->Destination(0).saturate || wide->Source(0).HasModifier())
+        return nullptr;
+    switch (wide->opcode) {
+    case ScalarPack64:
+    case ScalarLoadImmediate64:
+    case ScalarS32ToS64:
+    case ScalarU32ToS64:
+    case ScalarS32ToU64:
+    case ScalarU32ToU64:
+        return wide;
+    default:
+        return nullptr;
+    }
 }
 
 std::optional<uint32_t> CPass::GetSourceComponentConstant(const CIRInstruction& ir, uint32_t source,

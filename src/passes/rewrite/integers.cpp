@@ -60,11 +60,32 @@ bool MaskInsteadOfShifts(CRewritePass& pass, CIRInstruction& shift)
                         {*value, ImmediateSource(kAllBits << (*count & 31))});
 }
 
+// Counts of 64 bits are made of a word, of which the shift reads the lowest bits.
+bool ReadCountOfWord(CRewritePass& pass, CIRInstruction& shift)
+{
+    if (const std::optional<uint32_t> known = pass.GetShiftCount(shift))
+        return shift.Source(0).IsRegister() && shift.Source(1).IsRegister() &&
+               pass.SetSource(shift, 1, ImmediateSource(*known));
+    CIRInstruction* widened = pass.FindWidening(shift.Source(1));
+    const CIRInstruction* mask = widened ? FindOperation(pass, *widened, 0, ScalarAnd) : nullptr;
+    const std::optional<uint32_t> kept = mask ? FindInteger(pass, *mask, 1) : std::nullopt;
+    const std::optional<SIRSource> count = mask ? ReadBehind(*widened, 0, *mask, 0) : std::nullopt;
+    if (!kept || (*kept & 63) != 63 || !count || !ReadsPlainDwords(*count) ||
+        pass.chains.OnlyUser(shift.Source(1).reg) != &shift)
+        return false;
+    for (uint32_t i = 0; i < widened->SourceCount(); ++i)
+        if (widened->Source(i).IsRegister()) // the high word may be anything
+            pass.SetSource(*widened, i, *count);
+    return true;
+}
+
 // A shift reads only the lowest bits of its count. A mask that keeps these can go, and one that clears them
 // leaves nothing to shift.
 bool ReadCountUnmasked(CRewritePass& pass, CIRInstruction& shift)
 {
     const uint32_t read = GetDataTypeBytes(shift.GetSourceDataType(1)) == 4 ? 31 : 63;
+    if (read == 63 && ReadCountOfWord(pass, shift))
+        return true;
     for (const IROpcode opcode : {TwinOf(shift, ScalarAnd), ScalarAnd64}) {
         const CIRInstruction* mask = FindOperation(pass, shift, 1, opcode);
         const std::optional<uint32_t> kept = mask ? FindInteger(pass, *mask, 1) : std::nullopt;
@@ -227,12 +248,28 @@ bool ConvertPart(CRewritePass& pass, CIRInstruction& conversion)
 
 // --- Sums
 
-// Whether an instruction combines a register with a constant, as the rules below expect it.
-bool TakesConstant(const CIRInstruction& ir)
+// Whether an instruction combines a register with something else, as the rules below expect it.
+bool TakesRegister(const CIRInstruction& ir, uint32_t source)
 {
-    return ir.Source(0).IsRegister() && !ir.Source(0).HasModifier() && !ir.Source(0).IsPacked() &&
-           ir.Source(1).isImmediate && !ir.Destination(0).saturate && !ir.IsPredicated() &&
-           ir.ExtraDestinationCount() == 0;
+    const SIRSource& read = ir.Source(source);
+    return read.IsRegister() && !read.HasModifier() && !read.IsPacked() && !ir.Destination(0).saturate &&
+           !ir.IsPredicated() && ir.ExtraDestinationCount() == 0;
+}
+
+// What a sum adds to one of its sources.
+struct Addend
+{
+    uint32_t source;
+    uint32_t constant;
+};
+
+std::optional<Addend> FindAddend(const CRewritePass& pass, const CIRInstruction& sum)
+{
+    for (uint32_t i = 0; i < 2; ++i)
+        if (const std::optional<uint32_t> constant = FindInteger(pass, sum, 1 - i);
+            constant && TakesRegister(sum, i))
+            return Addend{i, *constant};
+    return {};
 }
 
 // 64-bit operations extend a constant of 32 bits, so that the joined one must be that number, too.
@@ -244,11 +281,14 @@ bool FitsConstant(const CIRInstruction& ir, uint64_t value)
 // x + 3 + 4 is x + 7.
 bool JoinAddends(CRewritePass& pass, CIRInstruction& sum)
 {
-    const CIRInstruction* inner = TakesConstant(sum) ? FindOperation(pass, sum, 0, sum.opcode) : nullptr;
-    const std::optional<SIRSource> value = inner ? ReadBehind(sum, 0, *inner, 0) : std::nullopt;
-    if (!value || !TakesConstant(*inner) || pass.chains.OnlyUser(sum.Source(0).reg) != &sum)
+    const std::optional<Addend> outer = FindAddend(pass, sum);
+    const CIRInstruction* sooner = outer ? FindOperation(pass, sum, outer->source, sum.opcode) : nullptr;
+    const std::optional<Addend> inner = sooner ? FindAddend(pass, *sooner) : std::nullopt;
+    const std::optional<SIRSource> value =
+        inner ? ReadBehind(sum, outer->source, *sooner, inner->source) : std::nullopt;
+    if (!value || pass.chains.OnlyUser(sum.Source(outer->source).reg) != &sum)
         return false;
-    const uint64_t joined = uint64_t{inner->Source(1).Immediate()} + sum.Source(1).Immediate();
+    const uint64_t joined = uint64_t{inner->constant} + outer->constant;
     return FitsConstant(sum, joined) &&
            pass.Replace(sum, sum.opcode, {*value, ImmediateSource(static_cast<uint32_t>(joined))});
 }
@@ -256,22 +296,24 @@ bool JoinAddends(CRewritePass& pass, CIRInstruction& sum)
 // (x + 5) << 2 is (x << 2) + 20: constants that end a sum can become part of an address.
 bool ShiftBeforeAdding(CRewritePass& pass, CIRInstruction& shift)
 {
-    if (!TakesConstant(shift))
+    const std::optional<uint32_t> count = TakesRegister(shift, 0) ? pass.GetShiftCount(shift) : std::nullopt;
+    if (!count)
         return false;
     const bool isWide = shift.Has(IRTrait::WideData);
     for (const IROpcode add : {isWide ? ScalarAddS64 : ScalarAddS32, isWide ? ScalarAddU64 : ScalarAddU32}) {
         const CIRInstruction* sum = FindOperation(pass, shift, 0, add);
-        const std::optional<SIRSource> value = sum ? ReadBehind(shift, 0, *sum, 0) : std::nullopt;
-        const uint32_t count = shift.Source(1).Immediate() & (isWide ? 63 : 31);
-        if (!value || !TakesConstant(*sum) || pass.chains.OnlyUser(shift.Source(0).reg) != &shift)
+        const std::optional<Addend> addend = sum ? FindAddend(pass, *sum) : std::nullopt;
+        const std::optional<SIRSource> value =
+            addend ? ReadBehind(shift, 0, *sum, addend->source) : std::nullopt;
+        if (!value || pass.chains.OnlyUser(shift.Source(0).reg) != &shift)
             continue;
-        const uint64_t addend = sum->Source(1).Immediate();
-        if (isWide && !FitsConstant(shift, addend << count))
+        const uint64_t moved = uint64_t{addend->constant} << *count;
+        if (!FitsConstant(shift, moved))
             return false;
-        const SIRSource shifted = pass.ComputeFor(shift, shift.opcode, {*value, shift.Source(1)});
+        const SIRSource shifted = pass.ComputeFor(shift, shift.opcode, {*value, ImmediateSource(*count)});
         pass.foundEqualValues = true;
         return shifted.IsRegister() &&
-               pass.Replace(shift, add, {shifted, ImmediateSource(static_cast<uint32_t>(addend << count))});
+               pass.Replace(shift, add, {shifted, ImmediateSource(static_cast<uint32_t>(moved))});
     }
     return false;
 }
@@ -301,11 +343,10 @@ std::optional<SIRSource> FindLowHalf(const CRewritePass& pass, const CIRInstruct
     const SIRSource& read = ir.Source(source);
     if (read.isImmediate)
         return ImmediateSource(read.Immediate());
-    const CIRInstruction* widened = pass.DefinitionOf(read);
-    const bool isWidened = widened && !widened->IsPredicated() && RunOnSameChannels(*widened, ir) &&
-                           (widened->opcode == ScalarPack64 || widened->opcode == ScalarU32ToS64) &&
-                           pass.FindsSameValues(*widened, reader);
-    return isWidened && ReadsPlainRegister(read) ? std::optional(widened->Source(0)) : std::nullopt;
+    const CIRInstruction* widened = pass.FindWidening(read);
+    return widened && RunOnSameChannels(*widened, ir) && pass.FindsSameValues(*widened, reader)
+               ? std::optional(widened->Source(0))
+               : std::nullopt;
 }
 
 // A 64-bit result of which only the lower half is read, from values that had 32 bits.
@@ -322,9 +363,10 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
     if (!a || !b)
         return false;
     if (wide->opcode == ScalarShiftLeft64) {
-        if (!b->isImmediate)
+        const std::optional<uint32_t> count = pass.GetShiftCount(*wide);
+        if (!count)
             return false;
-        if ((b->Immediate() & 63) > 31)
+        if (*count > 31)
             return BecomeZero(pass, unpack);
     }
     return pass.Replace(unpack, row->narrow, {*a, *b});

@@ -13,11 +13,6 @@ using enum IROpcode;
 
 constexpr uint32_t kWordBits = 32;
 
-bool IsImmediate(const SIRSource& source, uint32_t value)
-{
-    return source.isImmediate && source.Immediate() == value;
-}
-
 } // namespace
 
 bool CCombineWordPairsPass::Visit(CIRInstruction& ir)
@@ -28,7 +23,9 @@ bool CCombineWordPairsPass::Visit(CIRInstruction& ir)
         return true;
     if (!program.isOpenCL || program.home.generation < Generation::FamC || !program.context)
         return false;
-    return WidenUnsigned(ir) || WidenSigned(ir) || ShiftWhole(ir) || MultiplyWhole(ir);
+    // On FamD it takes as much to widen a word with its sign as to compute the sign and to pack both.
+    const bool widensAtOnce = program.home.generation < Generation::FamD;
+    return WidenUnsigned(ir) || (widensAtOnce && WidenSigned(ir)) || ShiftWhole(ir) || MultiplyWhole(ir);
 }
 
 const CIRInstruction* CCombineWordPairsPass::Operand(const CIRInstruction& reader, uint32_t source,
@@ -44,14 +41,15 @@ const CIRInstruction* CCombineWordPairsPass::Operand(const CIRInstruction& reade
                : nullptr;
 }
 
-const SIRSource* CCombineWordPairsPass::FindWhole(const CIRInstruction& reader, uint32_t low,
-                                                  uint32_t high) const
+const SIRSource* CCombineWordPairsPass::FindWhole(const CIRInstruction& reader, const SIRSource& low,
+                                                  const SIRSource& high) const
 {
-    const CIRInstruction* split = chains.Definition(low);
-    const bool isSplit = split && split->opcode == ScalarUnpack64 && split == chains.Definition(high) &&
+    const CIRInstruction* split = DefinitionOf(low);
+    const bool isSplit = split && split->opcode == ScalarUnpack64 && split == DefinitionOf(high) &&
+                         ReadsPlainRegister(low) && ReadsPlainRegister(high) &&
                          RunOnSameChannels(*split, reader) && !split->IsPredicated() &&
-                         split->Destination(0).IsRegister(low) && split->Destination(1).IsRegister(high) &&
-                         ReadsPlainRegister(split->Source(0));
+                         split->Destination(0).IsRegister(low.reg) &&
+                         split->Destination(1).IsRegister(high.reg) && ReadsPlainRegister(split->Source(0));
     return isSplit ? &split->Source(0) : nullptr;
 }
 
@@ -59,10 +57,9 @@ const SIRSource* CCombineWordPairsPass::FindWhole(const CIRInstruction& reader, 
 bool CCombineWordPairsPass::ReadWhole(CIRInstruction& pack)
 {
     const SIRDestination& result = pack.Destination(0);
-    if (!ReadsPlainRegister(pack.Source(0)) || !ReadsPlainRegister(pack.Source(1)) || pack.IsPredicated() ||
-        result.saturate)
+    if (pack.IsPredicated() || result.saturate)
         return false;
-    const SIRSource* whole = FindWhole(pack, pack.Source(0).reg, pack.Source(1).reg);
+    const SIRSource* whole = FindWhole(pack, pack.Source(0), pack.Source(1));
     if (!whole || whole->span != result.span || !Rename(result.reg, whole->reg))
         return false;
     Remove(pack);
@@ -93,8 +90,8 @@ bool CCombineWordPairsPass::IsSameValue(const SIRSource& a, const SIRSource& b) 
 bool CCombineWordPairsPass::WidenSigned(CIRInstruction& pack)
 {
     const CIRInstruction* sign = Operand(pack, 1, ScalarShiftRightSigned);
-    return sign && IsSameValue(sign->Source(0), pack.Source(0)) &&
-           IsImmediate(sign->Source(1), kWordBits - 1) && Replace(pack, ScalarS32ToS64, {pack.Source(0)});
+    return sign && IsSameValue(sign->Source(0), pack.Source(0)) && GetShiftCount(*sign) == kWordBits - 1 &&
+           Replace(pack, ScalarS32ToS64, {pack.Source(0)});
 }
 
 // pack(low << k, high << k | low >> 32 - k)
@@ -102,51 +99,68 @@ bool CCombineWordPairsPass::ShiftWhole(CIRInstruction& pack)
 {
     const CIRInstruction* low = Operand(pack, 0, ScalarShiftLeft);
     const CIRInstruction* joined = Operand(pack, 1, ScalarOr);
-    const CIRInstruction* high = joined ? Operand(*joined, 0, ScalarShiftLeft) : nullptr;
-    const CIRInstruction* carried = joined ? Operand(*joined, 1, ScalarShiftRight) : nullptr;
-    if (!low || !high || !carried || !ReadsPlainRegister(low->Source(0)) || !low->Source(1).isImmediate)
+    const uint32_t bits = low && joined ? GetShiftCount(*low).value_or(0) : 0;
+    if (bits == 0 || !ReadsPlainRegister(low->Source(0)))
         return false;
     const SIRSource& word = low->Source(0);
-    const uint32_t bits = low->Source(1).Immediate();
-    const SIRSource count = ImmediateSource(bits);
-    if (bits == 0 || bits >= kWordBits || !IsImmediate(high->Source(1), bits) || carried->Source(0) != word ||
-        !IsImmediate(carried->Source(1), kWordBits - bits))
-        return false;
+    for (uint32_t i = 0; i < 2; ++i) {
+        const CIRInstruction* high = Operand(*joined, i, ScalarShiftLeft);
+        const CIRInstruction* carried = Operand(*joined, 1 - i, ScalarShiftRight);
+        if (!high || !carried || GetShiftCount(*high) != bits || carried->Source(0) != word ||
+            GetShiftCount(*carried) != kWordBits - bits)
+            continue;
+        if (const SIRSource* whole = FindWhole(*high, word, high->Source(0)))
+            return Replace(pack, ScalarShiftLeft64, {*whole, ImmediateSource(bits)});
+        const CIRInstruction* sign = Operand(*high, 0, ScalarShiftRightSigned);
+        if (sign && sign->Source(0) == word && GetShiftCount(*sign) == kWordBits - 1)
+            return Replace(pack, ScalarShiftLeft64,
+                           {ComputeFor(pack, ScalarS32ToS64, {word}), ImmediateSource(bits)});
+    }
+    return false;
+}
 
-    if (ReadsPlainRegister(high->Source(0)))
-        if (const SIRSource* whole = FindWhole(*high, word.reg, high->Source(0).reg))
-            return Replace(pack, ScalarShiftLeft64, {*whole, count});
-    const CIRInstruction* sign = Operand(*high, 0, ScalarShiftRightSigned);
-    if (!sign || sign->Source(0) != word || !IsImmediate(sign->Source(1), kWordBits - 1))
-        return false;
-    return Replace(pack, ScalarShiftLeft64, {ComputeFor(pack, ScalarS32ToS64, {word}), count});
+// The word that a product multiplies by a constant, if the source reads that result of it.
+std::optional<CCombineWordPairsPass::Multiple>
+CCombineWordPairsPass::FindMultiple(const CIRInstruction& reader, uint32_t source, uint32_t result) const
+{
+    const CIRInstruction* product = Operand(reader, source, ScalarMultiplyWideU32);
+    if (!product && result == 1) // the low word is the same with signs
+        product = Operand(reader, source, ScalarMultiplyWideS32);
+    if (!product || !product->Destination(result).IsRegister(reader.Source(source).reg))
+        return {};
+    for (uint32_t i = 0; i < 2; ++i)
+        if (const std::optional<uint32_t> factor = GetConstantSourceValue(*product, 1 - i);
+            factor && ReadsPlainRegister(product->Source(i)))
+            return Multiple{product->Source(i), *factor};
+    return {};
 }
 
 // pack(low(c * low), high(c * low) + low(c * high)), where c has one or two bits: shifts take their place.
 bool CCombineWordPairsPass::MultiplyWhole(CIRInstruction& pack)
 {
-    const CIRInstruction* low = Operand(pack, 0, ScalarMultiplyWideU32);
     const CIRInstruction* sum = Operand(pack, 1, ScalarAddS32);
-    const CIRInstruction* high = sum ? Operand(*sum, 1, ScalarMultiplyWideS32) : nullptr;
-    if (!low || !high || Operand(*sum, 0, ScalarMultiplyWideU32) != low || !low->Source(1).isImmediate ||
-        !IsImmediate(high->Source(1), low->Source(1).Immediate()) ||
-        !low->Destination(1).IsRegister(pack.Source(0).reg) ||
-        !low->Destination(0).IsRegister(sum->Source(0).reg) ||
-        !high->Destination(1).IsRegister(sum->Source(1).reg) || !ReadsPlainRegister(low->Source(0)) ||
-        !ReadsPlainRegister(high->Source(0)))
+    if (!sum)
+        sum = Operand(pack, 1, ScalarAddU32);
+    const std::optional<Multiple> low = sum ? FindMultiple(pack, 0, 1) : std::nullopt;
+    const uint32_t factor = low ? low->factor : 0;
+    if (factor == 0 || factor % 2 != 0 || std::popcount(factor) > 2)
         return false;
-    const SIRSource* whole = FindWhole(*low, low->Source(0).reg, high->Source(0).reg);
-    const uint32_t factor = low->Source(1).Immediate();
-    if (!whole || factor == 0 || factor % 2 != 0 || std::popcount(factor) > 2)
-        return false;
-
-    const SIRSource most = ImmediateSource(std::bit_width(factor) - 1);
-    const SIRSource least = ImmediateSource(std::countr_zero(factor));
-    if (std::popcount(factor) == 1)
-        return Replace(pack, ScalarShiftLeft64, {*whole, most});
-    return Replace(pack, ScalarAddS64,
-                   {ComputeFor(pack, ScalarShiftLeft64, {*whole, most}),
-                    ComputeFor(pack, ScalarShiftLeft64, {*whole, least})});
+    for (uint32_t i = 0; i < 2; ++i) {
+        const std::optional<Multiple> carried = FindMultiple(*sum, i, 0), high = FindMultiple(*sum, 1 - i, 1);
+        const bool isWhole = carried && high && carried->word == low->word && carried->factor == factor &&
+                             high->factor == factor;
+        const SIRSource* whole = isWhole ? FindWhole(pack, low->word, high->word) : nullptr;
+        if (!whole)
+            continue;
+        const SIRSource most = ImmediateSource(std::bit_width(factor) - 1);
+        const SIRSource least = ImmediateSource(std::countr_zero(factor));
+        if (std::popcount(factor) == 1)
+            return Replace(pack, ScalarShiftLeft64, {*whole, most});
+        return Replace(pack, ScalarAddS64,
+                       {ComputeFor(pack, ScalarShiftLeft64, {*whole, most}),
+                        ComputeFor(pack, ScalarShiftLeft64, {*whole, least})});
+    }
+    return false;
 }
 
 } // namespace OXA

@@ -16,8 +16,17 @@ private:
 
     // The instruction that computes a source, if it is that operation and runs on the same channels.
     const CIRInstruction* Operand(const CIRInstruction& reader, uint32_t source, IROpcode opcode) const;
-    // The 64-bit value of which two registers are the low and the high word.
-    const SIRSource* FindWhole(const CIRInstruction& reader, uint32_t low, uint32_t high) const;
+    // The 64-bit value of which two sources are the low and the high word.
+    const SIRSource* FindWhole(const CIRInstruction& reader, const SIRSource& low,
+                               const SIRSource& high) const;
+
+    struct Multiple
+    {
+        SIRSource word;
+        uint32_t factor;
+    };
+    std::optional<Multiple> FindMultiple(const CIRInstruction& reader, uint32_t source,
+                                         uint32_t result) const;
 
     bool IsSameValue(const SIRSource& a, const SIRSource& b) const;
 

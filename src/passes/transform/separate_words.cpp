@@ -442,7 +442,7 @@ void CSeparateWordsPass::VisitProgram()
     Collect();
     // Nothing falls apart without values that are joined from words.
     if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() ||
-        !Check(bits_.Find(program)))
+        !Check(bits_.Find(*this)))
         return;
     Judge();
     for (Value& value : values_)

@@ -23,10 +23,11 @@ constexpr SKeptBits kKeptBits[] = {
     {ScalarU16ToU32, 16},  {ScalarU16ToS32, 16}, {ScalarU32ToS32, 31}, {ScalarS32ToU32, 31},
 };
 
-uint32_t KeptBits(const CIRInstruction& ir)
+// So many lowest bits of a source are the whole result.
+uint32_t KeptBits(const CPass& pass, const CIRInstruction& ir, uint32_t source)
 {
     if (ir.opcode == ScalarAnd)
-        return ir.Source(1).isImmediate ? std::countr_one(ir.Source(1).Immediate()) : 0;
+        return std::countr_one(pass.GetConstantSourceValue(ir, 1 - source).value_or(0));
     const SKeptBits* row = std::ranges::find(kKeptBits, ir.opcode, &SKeptBits::opcode);
     return row == std::end(kKeptBits) ? 0 : row->bits;
 }
@@ -35,10 +36,15 @@ uint32_t KeptBits(const CIRInstruction& ir)
 
 bool CSmallNumbersPass::Visit(CIRInstruction& ir)
 {
-    const uint32_t kept = KeptBits(ir);
+    return ForwardNumber(ir, 0) || (ir.opcode == ScalarAnd && ForwardNumber(ir, 1));
+}
+
+bool CSmallNumbersPass::ForwardNumber(CIRInstruction& ir, uint32_t index)
+{
+    const uint32_t kept = KeptBits(*this, ir, index);
     if (kept == 0 || ir.IsPredicated() || ir.TiedSourceCount() != 0)
         return false;
-    const SIRSource& source = ir.Source(0);
+    const SIRSource& source = ir.Source(index);
     const SIRDestination& result = ir.Destination(0);
     const CIRInstruction* value = DefinitionOf(source);
     if (!value || !ReadsPlainDwords(source) || result.IsPacked() || result.saturate ||
@@ -51,7 +57,7 @@ bool CSmallNumbersPass::Visit(CIRInstruction& ir)
 
 void CSmallNumbersPass::VisitProgram()
 {
-    if (Check(bits_.Find(program)))
+    if (Check(bits_.Find(*this)))
         CTidyPass::VisitProgram();
 }
 

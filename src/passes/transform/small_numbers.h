@@ -14,6 +14,8 @@ public:
 private:
     void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
+    // Lets the readers of a result read the source that it equals.
+    bool ForwardNumber(CIRInstruction& ir, uint32_t index);
 
     CValueBits bits_;
 };
