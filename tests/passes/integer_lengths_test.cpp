@@ -26,6 +26,21 @@ struct Case
 
 // clang-format off
 constexpr Case kCases[] = {
+    // Half of a long number
+    {"UInt64ToInt r1.x = r0.xy",
+     ".x", [](U a, U) { return a; }, {0, 0, 9, 9}},
+    {"UInt64ToUInt16 r1.x = r0.xy\nUInt16ToUInt r1.x = r1.x",
+     ".x", [](U a, U) { return a & 0xFFFF; }, {0, 0, 9, 9}},
+    {"Int64ToInt8 r1.x = r0.xy\nInt8ToInt r1.x = r1.x",
+     ".x", [](U a, U) { return U(static_cast<int8_t>(a)); }, {0, 0, 10, 10}},
+    {"UIntToUInt64 r2.xy = r0.z\nAddUInt64 r2.xy = r0.xy, r2.xy\nUInt64ToUInt r1.x = r2.xy",
+     ".x", [](U a, U b) { return a + b; }, {0, 0, 9, 9}},
+    {"Int8ToInt64 r2.xy = r0.z\nAddInt64 r2.xy = r2.xy, r0.xy\nInt64ToInt r1.x = r2.xy",
+     ".x", [](U a, U b) { return a + U(static_cast<int8_t>(b)); }, {0, 0, 10, 10}},
+    {"ShiftRightLogical64 r2.xy = r0.xy, 40\nUInt64ToUInt r1.x = r2.xy",
+     ".x", [](U a, U) { return a >> 40; }, {0, 0, 9, 9}},
+    {"ShiftRightArithmetic64 r2.xy = r0.xy, 40\nInt64ToInt r1.x = r2.xy",
+     ".x", [](U a, U) { return U(static_cast<int64_t>(a) >> 40); }, {0, 0, 9, 9}},
     // Long numbers by words
     {"AddInt64 r2.xy = r0.xy, r0.xy\nShiftLeft r3.x = r2.x, 5\nShiftLeft r3.y = r2.y, 5\n"
      "ShiftRightLogical r4.x = r2.x, 27\nOr r3.y = r3.y, r4.x\nAddInt64 r1.xy = r3.xy, r0.xy",

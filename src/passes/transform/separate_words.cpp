@@ -32,7 +32,7 @@ struct SWideOperation
 {
     IROpcode wide;
     Rule rule;
-    IROpcode narrow[2] = {}; // for the low and the high word
+    IROpcode narrow[2] = {None, None}; // for the low and the high word
 };
 
 constexpr SWideOperation kOperations[] = {
@@ -40,10 +40,21 @@ constexpr SWideOperation kOperations[] = {
     {ScalarLoadImmediate64, Rule::Joined},
     {ScalarS32ToS64, Rule::Joined},
     {ScalarU32ToS64, Rule::Joined},
+    {ScalarS32ToU64, Rule::Joined},
     {ScalarU32ToU64, Rule::Joined},
+    {ScalarS16ToS64, Rule::Joined, {ScalarS16ToS32}},
+    {ScalarS16ToU64, Rule::Joined, {ScalarS16ToS32}},
+    {ScalarU16ToS64, Rule::Joined, {ScalarU16ToU32}},
+    {ScalarU16ToU64, Rule::Joined, {ScalarU16ToU32}},
+    {ScalarS8ToS64, Rule::Joined, {ScalarS8ToS32}},
+    {ScalarS8ToU64, Rule::Joined, {ScalarS8ToS32}},
+    {ScalarU8ToS64, Rule::Joined, {ScalarU8ToU32}},
+    {ScalarU8ToU64, Rule::Joined, {ScalarU8ToU32}},
     {Phi, Rule::Apart},
     {RegisterMove, Rule::Apart, {ScalarMove, ScalarMove}},
     {ScalarMoveS64, Rule::Apart, {ScalarMove, ScalarMove}},
+    {ScalarU64ToS64, Rule::Apart, {ScalarMove, ScalarMove}},
+    {ScalarS64ToU64, Rule::Apart, {ScalarMove, ScalarMove}},
     {ScalarNot64, Rule::Apart, {ScalarNot, ScalarNot}},
     {ScalarAnd64, Rule::Apart, {ScalarAnd, ScalarAnd}},
     {ScalarOr64, Rule::Apart, {ScalarOr, ScalarOr}},
@@ -56,7 +67,8 @@ constexpr SWideOperation kOperations[] = {
     {ScalarMaximumU64, Rule::Limit, {ScalarMaximumU32, ScalarMaximumU32}},
     {ScalarMinimumU64, Rule::Limit, {ScalarMinimumU32, ScalarMinimumU32}},
     {ScalarShiftLeft64, Rule::ShiftLeft},
-    {ScalarShiftRight64, Rule::ShiftRight},
+    {ScalarShiftRight64, Rule::ShiftRight, {ScalarShiftRight, ScalarShiftRight}},
+    {ScalarShiftRightSigned64, Rule::ShiftRight, {ScalarShiftRight, ScalarShiftRightSigned}},
 };
 
 const SWideOperation* FindOperation(const CIRInstruction& ir)
@@ -66,6 +78,28 @@ const SWideOperation* FindOperation(const CIRInstruction& ir)
     const SWideOperation* row = std::ranges::find(kOperations, ir.opcode, &SWideOperation::wide);
     return row == std::end(kOperations) ? nullptr : row;
 }
+
+// Conversions to fewer bits, and what they do with the low word.
+struct SNarrowing
+{
+    IROpcode wide;
+    IROpcode narrow = None;
+};
+
+constexpr SNarrowing kNarrowings[] = {
+    {ScalarS64ToS32},
+    {ScalarS64ToU32},
+    {ScalarU64ToS32},
+    {ScalarU64ToU32},
+    {ScalarS64ToS16, ScalarS32ToS16},
+    {ScalarS64ToU16, ScalarS32ToU16},
+    {ScalarS64ToS8, ScalarS32ToS8},
+    {ScalarS64ToU8, ScalarS32ToU8},
+    {ScalarU64ToS16, ScalarU32ToS16},
+    {ScalarU64ToU16, ScalarU32ToU16},
+    {ScalarU64ToS8, ScalarU32ToS8},
+    {ScalarU64ToU8, ScalarU32ToU8},
+};
 
 bool ReadsAsItIs(const SIRSource& source) { return source.isImmediate || ReadsPlainDwords(source); }
 
@@ -80,7 +114,16 @@ bool IsPlain(const CIRInstruction& ir)
                                 [](const SIRDestination& d) { return d.IsPacked() || d.saturate; });
 }
 
-bool CanSeparate(const CIRInstruction& ir, Rule rule)
+bool IsShift(Rule rule) { return rule == Rule::ShiftLeft || rule == Rule::ShiftRight; }
+
+uint32_t Shift(IROpcode opcode, uint32_t bits, uint32_t count)
+{
+    return opcode == ScalarShiftLeft          ? bits << count
+           : opcode == ScalarShiftRightSigned ? static_cast<uint32_t>(static_cast<int32_t>(bits) >> count)
+                                              : bits >> count;
+}
+
+bool CanSeparate(const CPass& pass, const CIRInstruction& ir, const SWideOperation& operation)
 {
     constexpr uint32_t kElements = 8;
     if (!IsPlain(ir) || !ir.Destination(0).IsRegister())
@@ -89,9 +132,10 @@ bool CanSeparate(const CIRInstruction& ir, Rule rule)
         if (!ir.IsScratchDestination(i))
             return false;
     const uint32_t span = ir.Destination(0).span;
-    const bool isShift = rule == Rule::ShiftLeft || rule == Rule::ShiftRight;
-    return (ir.IsPhi() ? span % 2 == 0 : span * kElements == 2u * ir.width) &&
-           (!isShift || ir.Source(1).isImmediate);
+    const bool widensConstant =
+        operation.rule == Rule::Joined && operation.narrow[0] != None && ir.Source(0).isImmediate;
+    return (ir.IsPhi() ? span % 2 == 0 : span * kElements == 2u * ir.width) && !widensConstant &&
+           (!IsShift(operation.rule) || pass.GetShiftCount(ir));
 }
 
 bool IsSplit(const CIRInstruction& ir) { return ir.opcode == ScalarUnpack64 && IsPlain(ir); }
@@ -124,6 +168,31 @@ bool CSeparateWordsPass::ReadsWords(const CIRInstruction& reader, uint32_t reg) 
            });
 }
 
+// The integer that a conversion leaves is the low word, or comes from it.
+bool CSeparateWordsPass::Visit(CIRInstruction& ir)
+{
+    const SNarrowing* row =
+        ir.Has(IRTrait::WideData) ? std::ranges::find(kNarrowings, ir.opcode, &SNarrowing::wide) : nullptr;
+    if (!row || row == std::end(kNarrowings) || !IsPlain(ir) || !ir.Source(0).IsRegister())
+        return false;
+    const SIRDestination& result = ir.Destination(0);
+    RefPtr<CIRInstruction> split =
+        CreateInstruction(ir.home, ScalarUnpack64, ir.width, {.registers = result.span});
+    if (!Check(SuccessIf(static_cast<bool>(split), ErrorCode::OutOfMemory)))
+        return false;
+    RunLike(*split, ir);
+    split->Source(0) = ir.Source(0);
+    split->Destination(1).reg = NewRegister(result.span);
+    if (row->narrow == None) {
+        split->Destination(0).reg = result.reg;
+        return Replace(ir, std::move(split));
+    }
+    SIRSource low;
+    low.reg = split->Destination(0).reg = NewRegister(result.span);
+    low.span = result.span;
+    return InsertBefore(ir, std::move(split)) && Replace(ir, row->narrow, {low});
+}
+
 // --- Which values fall apart
 
 void CSeparateWordsPass::Collect()
@@ -136,7 +205,7 @@ void CSeparateWordsPass::Collect()
             if (IsSplit(ir))
                 Check(splits_.PushBack(&ir));
             const SWideOperation* operation = FindOperation(ir);
-            if (!operation || !CanSeparate(ir, operation->rule))
+            if (!operation || !CanSeparate(*this, ir, *operation))
                 continue;
             Value value;
             value.definition = &ir;
@@ -214,7 +283,7 @@ bool CSeparateWordsPass::FindWord(const CIRInstruction& ir, uint32_t word, Word&
         return true;
     };
     compute(operation.narrow[word], word);
-    const uint32_t count = ir.SourceCount() > 1 ? ir.Source(1).Immediate() & 63 : 0;
+    const uint32_t count = IsShift(operation.rule) ? *GetShiftCount(ir) : 0;
     switch (operation.rule) {
     case Rule::Joined:
     case Rule::Apart:
@@ -232,10 +301,10 @@ bool CSeparateWordsPass::FindWord(const CIRInstruction& ir, uint32_t word, Word&
             return compute(ScalarShiftLeft, word, count);
         return a[1] == 0 && compute(ScalarShiftRight, 0, kWordBits - count);
     case Rule::ShiftRight:
-        if (count >= kWordBits)
-            return compute(ScalarShiftRight, 1, count - kWordBits);
+        if (count >= kWordBits) // above it there are copies of the sign
+            return compute(operation.narrow[1], 1, word == 0 ? count - kWordBits : kWordBits - 1);
         if (word == 1 || a[1] == 0 || count == 0)
-            return compute(ScalarShiftRight, word, count);
+            return compute(operation.narrow[word], word, count);
         if (a[0] <= count)
             return compute(ScalarShiftLeft, 1, kWordBits - count);
         // The bits that come down from the high word don't matter where only the lowest byte is read.
@@ -355,11 +424,15 @@ SIRSource CSeparateWordsPass::WordOf(Value& value, uint32_t word)
         return ImmediateSource(0);
     if (value.role == Role::Apart)
         return NameWord(value, word);
-    if (ir.opcode != ScalarS32ToS64 || word == 0)
+    if (ir.SourceCount() == 2)
         return ir.Source(word);
-    if (ir.Source(0).isImmediate)
+    const IROpcode widen = FindOperation(ir)->narrow[0];
+    const SIRSource low = widen == None ? ir.Source(0) : Add(value, 0, widen, {ir.Source(0)});
+    if (word == 0)
+        return low;
+    if (low.isImmediate)
         return ImmediateSource(~0u);
-    return Add(value, word, ScalarShiftRightSigned, {ir.Source(0), ImmediateSource(kWordBits - 1)});
+    return Add(value, word, ScalarShiftRightSigned, {low, ImmediateSource(kWordBits - 1)});
 }
 
 SIRSource CSeparateWordsPass::RegisterOf(const SIRSource& source, uint32_t word)
@@ -384,17 +457,16 @@ void CSeparateWordsPass::Separate(Value& value)
             part->Destination(0).reg = result.reg;
             part->Destination(0).type = IRDataType::U32;
         }
-        for (uint32_t i = 0; i < ir.SourceCount(); ++i)
+        const bool isShift = IsShift(FindOperation(ir)->rule);
+        for (uint32_t i = 0; i < (isShift ? 1 : ir.SourceCount()); ++i)
             part->Source(i) =
                 ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
         const bool isKnown = part->Source(0).isImmediate;
-        if (const bool isShift = ir.opcode == ScalarShiftLeft64 || ir.opcode == ScalarShiftRight64;
-            isShift && isKnown) {
+        if (isShift && isKnown) {
             const uint32_t bits = part->Source(0).Immediate();
             part = Compute(value, ScalarMove, result.reg);
             if (part)
-                part->Source(0) = ImmediateSource(
-                    computed.opcode == ScalarShiftLeft ? bits << computed.count : bits >> computed.count);
+                part->Source(0) = ImmediateSource(Shift(computed.opcode, bits, computed.count));
         } else if (isShift) {
             part->Source(1) = ImmediateSource(computed.count);
         } else if (part->SourceCount() == 2 && isKnown) {
@@ -439,10 +511,10 @@ void CSeparateWordsPass::Join(Value& value)
 
 void CSeparateWordsPass::VisitProgram()
 {
+    CPass::VisitProgram();
     Collect();
     // Nothing falls apart without values that are joined from words.
-    if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() ||
-        !Check(bits_.Find(*this)))
+    if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() || !Check(bits_.Find(*this)))
         return;
     Judge();
     for (Value& value : values_)

@@ -45,6 +45,7 @@ private:
     };
 
     void VisitProgram() override;
+    bool Visit(CIRInstruction& ir) override;
 
     // --- Which values fall apart
 
