@@ -485,6 +485,22 @@ constexpr Operation kOperations[] = {
     {"AddInt64 D = |A|, -|B|", [](U a, U b, U) { return Magnitude<int64_t>(a) - Magnitude<int64_t>(b); }},
     {"Int64ToFloat d = -A", [](U a, U, U) { return Float<int64_t>(0 - a); }, true},
     {"Int64ToInt d = |A|", [](U a, U, U) { return Magnitude<int64_t>(a); }, true},
+
+    // With more than the result needs. r3 is free for these.
+    {"And t = b, 63\nShiftRightLogical64 D = A, t", [](U a, U b, U) { return a >> b % 64; }, true},
+    {"And t = 63, b\nShiftLeft64 D = A, t", [](U a, U b, U) { return a << b % 64; }, true},
+    {"UIntToUInt64 r3.xy = b\nAddUInt64 r3.xy = r3.xyxy, A\nUInt64ToUInt d = r3.xyxy", [](U a, U b, U) { return a + As<uint32_t>(b); }, true},
+    {"Int8ToInt64 r3.xy = b\nExclusiveOr64 r3.xy = r3.xyxy, A\nShiftRightLogical64 r3.xy = r3.xyxy, 9\nInt64ToInt d = r3.xyxy", [](U a, U b, U) { return (a ^ U(As<int8_t>(b))) >> 9; }, true},
+    {"UInt16ToInt64 r3.xy = b\nShiftLeft64 r3.xy = r3.xyxy, 13\nAddInt64 D = r3.xyxy, A", [](U a, U b, U) { return a + (U(As<uint16_t>(b)) << 13); }, true},
+    {"ShiftRightArithmetic64 r3.xy = A, 40\nInt64ToInt16 t = r3.xyxy\nInt16ToInt d = t", [](U a, U, U) { return U(As<int16_t>(As<int64_t>(a) >> 40)); }, true},
+    {"IntToUInt64 r3.xy = a\nShiftRightArithmetic64 r3.xy = r3.xyxy, 7\nUInt64ToUInt d = r3.xyxy", [](U a, U, U) { return U(As<int32_t>(a) >> 7); }, true},
+    {"AddInt64 r3.xy = A, B\nShiftLeft r3.z = r3.x, 5\nShiftLeft r3.w = r3.y, 5\nShiftRightLogical r3.y = r3.x, 27\nOr r3.w = r3.y, r3.w\nAddInt64 D = r3.zwzw, A", [](U a, U b, U) { return (a + b) * 32 + a; }},
+    {"ShiftRightArithmetic r3.y = a, 31\nShiftLeft r3.z = a, 9\nShiftLeft r3.w = r3.y, 9\nShiftRightLogical r3.y = a, 23\nOr r3.w = r3.w, r3.y\nAddInt64 D = r3.zwzw, B", [](U a, U b, U) { return U(As<int32_t>(a)) * 512 + b; }},
+    {"AddInt64 r3.xy = A, B\nMultiplyUInt r3.w, r3.z = r3.x, 10\nMultiplyInt null, r3.y = r3.y, 10\nAddInt r3.w = r3.w, r3.y\nAddInt64 D = r3.zwzw, A", [](U a, U b, U) { return (a + b) * 10 + a; }},
+    {"AddInt64 r3.xy = A, (3, 1, 3, 1)\nAddInt64 D = r3.xyxy, (4, 0, 4, 0)", [](U a, U, U) { return a + 0x100000007; }},
+    {"And t = 255, a\nAnd t = t, 255\nUInt8ToUInt d = t", [](U a, U, U) { return a & 0xFF; }},
+    {"BitFieldInsert t = 8, 24, a, 0\nShiftRightLogical d = t, 24", [](U a, U, U) { return a & 0xFF; }},
+    {"AddInt t = a, 3\nAddInt t = 4, t\nShiftLeft d = t, 2", [](U a, U, U) { return (a + 7) * 4; }},
 };
 // clang-format on
 
