@@ -1,5 +1,6 @@
-// Pictures that kernels of OpenCL copy and change, a row or a block at a time.
+// Pictures that kernels of OpenCL read, and that they copy and change a row or a block at a time.
 #include "frontend/kernel_client.h"
+#include "shared/kernel/decode.h"
 
 #include <cstring>
 
@@ -261,6 +262,67 @@ TEST(OpenCLTexels, FindsAWidthForWholeThreads)
             EXPECT_EQ(client.Compile(), ErrorCode::Success) << static_cast<int>(family) << text;
             EXPECT_EQ(client.width, 16u) << static_cast<int>(family) << text;
         }
+}
+
+// Three reads, each with a long computation behind it, and what stands between that and the next. The answers
+// arrive while others are under way, unless what is read may have been written in between.
+TEST(OpenCLTexels, SendsReadsTogether)
+{
+    struct Case
+    {
+        const char *read, *between;
+        bool staysApart;
+    };
+    constexpr const char *kSample = "SampleLevel r1.xyzw = r0.xyxy, t1, s0, 2.0",
+                         *kPlaceFromBuffer = "AddInt r3.x = r3.x, 8\nLoadRaw r0.xy = r3.x, u0\n"
+                                             "SampleLevel r1.xyzw = r0.xyxy, t1, s0, 2.0",
+                         *kPlaceFromGroup = "AddInt r3.x = r3.x, 8\nLoadRaw r0.xy = r3.x, g0\n"
+                                            "SampleLevel r1.xyzw = r0.xyxy, t1, s0, 2.0";
+    const auto compile = [](KernelClient& client, const Case& c, bool isInLoop) {
+        SmallTexels(4).Declare(client);
+        client.kernel->DeclareThreadGroupSize(32, 1, 1);
+        client.kernel->DeclareRawSharedMemory(0, 512, 4);
+        client.kernel->DeclareSampler(0, {});
+        client.kernel->DeclareResource(1, SHADER_RESOURCE_TYPE::Texture2D,
+                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.kernel->DeclareUAVTyped(2, SHADER_RESOURCE_TYPE::Texture2D, SHADER_RESOURCE_RETURN_TYPE::Float,
+                                       false);
+        std::string text = "UIntToFloat r0.xyzw = v0.x\nMove r2.xyzw = v0.x\nShiftLeft r3.x = v0.x, 4\n"
+                           "Move r4.xyzw = r0.xyzw\n";
+        text += isInLoop ? "Loop\n" : "";
+        for (uint32_t i = 0; i < 3; ++i) {
+            text += "AddFloat r0.xy = r0.xy, 0.5\nAddInt r2.xy = r2.xy, 1\n" + std::string(c.read) + "\n";
+            for (uint32_t k = 0; k < 14; ++k)
+                text += "AddFloat r1.xyzw = r1.xyzw, r4.xyzw\nMultiplyFloat r1.xyzw = r1.xyzw, r4.xyzw\n";
+            text += "AddFloat r4.xyzw = r4.xyzw, r1.xyzw\n" + std::string(c.between) + "\n";
+        }
+        text += isInLoop ? "BreakConditional.NonZero r4.x\nEndLoop\n" : "";
+        client.Write(text + "StoreRaw u1.xyzw = r3.x, r4.xyzw");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+    };
+    for (const RenderCoreFamily family :
+         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const bool isInLoop : {false, true})
+            for (const Case& c : {Case{kSample, "", false},
+                                  {"LoadTexel r1.xyzw = r2.xyzw, t1", "", false},
+                                  {kPlaceFromBuffer, "", false},
+                                  {kPlaceFromGroup, "", false},
+                                  {kSample, "StoreUavTyped u2.xyzw = r2.xyyy, r1.xyzw", true},
+                                  {kPlaceFromGroup, "StoreRaw g0.x = r3.x, r1.x", true}}) {
+                SCOPED_TRACE(testing::Message()
+                             << static_cast<int>(family) << c.read << c.between << isInLoop);
+                KernelClient client(family);
+                client.kernel->SetRequiredSimdWidth(8);
+                compile(client, c, isInLoop);
+                std::vector<uint32_t> places;
+                for (const TestTools::Instruction& ir :
+                     TestTools::DecodeAll(client.code, static_cast<TestTools::Family>(family)))
+                    if (ir.IsSend() && ir.function == 2)
+                        places.push_back(ir.offset / 16);
+                ASSERT_EQ(places.size(), 3u);
+                EXPECT_EQ(places[2] - places[0] > 100, c.staysApart)
+                    << places[0] << " " << places[1] << " " << places[2];
+            }
 }
 
 } // namespace

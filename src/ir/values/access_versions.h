@@ -20,7 +20,8 @@ public:
     static bool LeadsAnywhere(const CIRInstruction& ir) { return MemoryOf(ir) == Pointers; }
     // Whether two accesses may go to the same place, for all that their resources tell.
     static bool MayMeet(const CIRInstruction& a, const CIRInstruction& b);
-    // The version that an access at the end of the block would get.
+    // The version that an access at the start or the end of the block would get.
+    uint32_t AtStartOf(const CBasicBlock& block, uint32_t item) const { return At(block, item).atStart; }
     uint32_t AtEndOf(const CBasicBlock& block, uint32_t item) const { return At(block, item).atEnd; }
 
 private:

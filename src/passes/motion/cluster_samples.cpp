@@ -1,6 +1,6 @@
 #include "passes/motion/cluster_samples.h"
 
-#include "ir/values/access_versions.h"
+#include "passes/analysis/number_accesses.h"
 
 #include <algorithm>
 
@@ -13,12 +13,25 @@ bool CClusterSamplesPass::IsMember(const CIRInstruction& ir) const
     return sample && sample->IsClusterSource();
 }
 
+// Whether nothing was written where it reads since the cluster's last sample.
+bool CClusterSamplesPass::FindsSameBehind(const CIRInstruction& ir, const CIRInstruction& last) const
+{
+    const CAccessVersions* const versions = ir.block->graph->function.accessVersions.Get();
+    const uint32_t item = versions->ItemOf(ir);
+    if (item == CAccessVersions::kUntracked)
+        return !ir.IsScratchArrayRead();
+    const CIRInstruction& sample = *DefinitionOf(last.Source(0));
+    return versions->AtStartOf(*ir.block, item) == ir.GetAccessVersion() ||
+           (versions->ItemOf(sample) == item && sample.GetAccessVersion() == ir.GetAccessVersion());
+}
+
 // Moves a member behind the last one of the cluster, and with it what it needs and the block computes later.
 // False where one of these instructions must stay.
 bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction& last)
 {
     constexpr uint32_t kMostMoved = 64;
-    const CAccessVersions* versions = member.block->graph->function.accessVersions.Get();
+    if (!program.valid.accessVersions && !Check(RunPass<CNumberAccessesPass>(program)))
+        return false;
     moved_.Clear();
     if (!Check(moved_.PushBack(&member)))
         return false;
@@ -26,11 +39,10 @@ bool CClusterSamplesPass::MoveWithSources(CIRInstruction& member, CIRInstruction
     uint32_t left = 4 * kMostMoved; // steps, for some instructions are visited again
     for (uint32_t i = 0; i < moved_.Size(); ++i) {
         const CIRInstruction& ir = *moved_[i];
-        const bool readsMemory =
-            !versions || versions->ItemOf(ir) != CAccessVersions::kUntracked || ir.IsScratchArrayRead();
         // A declaration stands behind the call whose result it names.
         if (ir.kind == IRKind::Declaration || ir.MustKeep() || ir.IsFlowBoundary() ||
-            ir.Has(IRTrait::VariesByPlace) || readsMemory || moved_.Size() > kMostMoved || --left == 0)
+            ir.Has(IRTrait::VariesByPlace) || !FindsSameBehind(ir, last) || moved_.Size() > kMostMoved ||
+            --left == 0)
             return false;
         for (const SIRSource& source : ir.AllSources()) {
             CIRInstruction* definition = DefinitionOf(source);

@@ -14,9 +14,13 @@ public:
 
 private:
     // The registers that are alive where blocks begin and end stay the same.
-    SValidAnalyses Keeps() const override { return {.dominators = true, .regions = true, .liveness = true}; }
+    SValidAnalyses Keeps() const override
+    {
+        return {.dominators = true, .regions = true, .liveness = true, .accessVersions = true};
+    }
     void VisitBlock(CBasicBlock& block) override;
     bool IsMember(const CIRInstruction& ir) const;
+    bool FindsSameBehind(const CIRInstruction& ir, const CIRInstruction& last) const;
     bool MoveWithSources(CIRInstruction& member, CIRInstruction& last);
 
     Array<CIRInstruction*> moved_;
