@@ -97,11 +97,6 @@ struct Thread
     std::vector<KeptValues> kept = std::vector<KeptValues>(width);
     const Shown* shown = kShown;
 
-    struct Loop
-    {
-        uint32_t left = 0, waiting = 0;
-    };
-
     template <class Body>
     uint32_t Vote(uint32_t mask, Body holds) const
     {
@@ -111,41 +106,13 @@ struct Thread
         return votes;
     }
 
-    // Returns who comes to the end.
-    uint32_t Follow(const std::vector<Statement>& block, uint32_t mask, Loop* loop = nullptr)
-    {
-        for (const Statement& s : block) {
-            if (mask == 0)
-                break;
-            const uint32_t chosen = Vote(
-                mask, [&](uint32_t state) { return s.value == 0 || ((state & s.value) != 0) != s.inverse; });
-            switch (s.kind) {
-            case Statement::kMix:
-                Change(s.value, mask);
-                break;
-            case Statement::kIf:
-                mask = Follow(s.body, chosen, loop) | Follow(s.otherwise, mask & ~chosen, loop);
-                break;
-            case Statement::kLoop: {
-                uint32_t active = mask;
-                Loop inner;
-                for (uint32_t round = 0; round < s.value && active != 0; ++round)
-                    active = Follow(s.body, active, &inner) | std::exchange(inner.waiting, 0);
-                break;
-            }
-            default:
-                (s.kind == Statement::kBreak ? loop->left : loop->waiting) |= chosen;
-                mask &= ~chosen;
-            }
-        }
-        return mask;
-    }
-
-    void Change(uint32_t value, uint32_t mask)
+    bool Has(uint32_t lane, uint32_t bits) const { return (states[lane] & bits) != 0; }
+    void MeetBehind(std::span<const Statement>, uint32_t) {}
+    void Mix(uint32_t value, uint32_t mask)
     {
         if (value % StepCount == Call) {
             for (const uint32_t step : StepsOfFunction())
-                Change(step, mask);
+                Mix(step, mask);
             return;
         }
         const std::vector<uint32_t> before = states;
@@ -404,7 +371,7 @@ std::string FaultIn(const std::vector<Statement>& statements, const TestTools::K
             thread.states.push_back((first + i) * 40503 + 12345);
         for (uint32_t i = 0; i < parts.size(); ++i) {
             thread.shown = &kShown[i % 2];
-            thread.Follow(parts[i], ~0u >> (32 - std::min(width, kItems - first)));
+            FollowTogether(parts[i], thread, ~0u >> (32 - std::min(width, kItems - first)));
         }
         for (uint32_t i = 0; i < width && first + i < kItems; ++i)
             if (const uint32_t found = client.Buffer(0).Dword(first + i);

@@ -78,6 +78,15 @@ struct Step
     std::string text;
     std::optional<uint32_t> variable = {}, called = {};
     std::function<uint32_t(const struct Thread&, uint32_t lane)> number = {};
+    bool choosesElement = false; // by the state's lowest bits, from the variable on
+
+    // An array is one variable where lanes choose its elements.
+    template <class Body>
+    void ForEachChanged(Body body) const
+    {
+        for (uint32_t i = 0; variable && i < (choosesElement ? kElements : 1); ++i)
+            body(*variable + i);
+    }
 };
 
 struct ReadsNothing // that has a meaning
@@ -135,13 +144,6 @@ struct Thread
             if (mask >> i & 1)
                 body(i);
     }
-    template <class Holds>
-    uint32_t Choose(uint32_t mask, Holds holds)
-    {
-        uint32_t chosen = 0;
-        ForEachLane(mask, [&](uint32_t i) { chosen |= uint32_t{holds(lanes[i].state)} << i; });
-        return chosen;
-    }
     void Meet(uint32_t mask)
     {
         ++time;
@@ -149,7 +151,7 @@ struct Thread
     }
 
     // Where ways meet, variables that one of them may have changed get another place.
-    void Change(const std::vector<Statement>& block, uint32_t callable, std::set<uint32_t>& changed) const
+    void Change(std::span<const Statement> block, uint32_t callable, std::set<uint32_t>& changed) const
     {
         for (const Statement& s : block) {
             Change(s.body, callable, changed);
@@ -161,11 +163,11 @@ struct Thread
                 for (const auto* part :
                      {&program.functions[*step.called].first, &program.functions[*step.called].rest})
                     Change(*part, *step.called + 1, changed);
-            else if (step.variable)
-                changed.insert(*step.variable);
+            else
+                step.ForEachChanged([&](uint32_t variable) { changed.insert(variable); });
         }
     }
-    void MeetBehind(const std::vector<Statement>& block, uint32_t mask)
+    void MeetBehind(std::span<const Statement> block, uint32_t mask)
     {
         std::set<uint32_t> changed;
         Change(block, firstCallable, changed);
@@ -174,46 +176,17 @@ struct Thread
             ForEachLane(mask, [&](uint32_t i) { lanes[i].changed[variable] = time; });
     }
 
-    // Returns who comes to the end.
-    uint32_t Follow(const std::vector<Statement>& block, uint32_t mask, uint32_t* nextRound = nullptr)
-    {
-        for (const Statement& s : block) {
-            if (mask == 0)
-                break;
-            const uint32_t chosen = Choose(
-                mask, [&](uint32_t state) { return s.value == 0 || ((state & s.value) != 0) != s.inverse; });
-            switch (s.kind) {
-            case Statement::kMix:
-                Run(program.StepFor(s.value, firstCallable), mask);
-                break;
-            case Statement::kIf:
-                mask = Follow(s.body, chosen, nextRound) | Follow(s.otherwise, mask & ~chosen, nextRound);
-                MeetBehind({s}, mask);
-                break;
-            case Statement::kLoop: {
-                uint32_t active = mask, waiting = 0;
-                for (uint32_t round = 0; round < s.value && active != 0; ++round) {
-                    MeetBehind(s.body, active);
-                    active = Follow(s.body, active, &waiting) | std::exchange(waiting, 0);
-                }
-                MeetBehind(s.body, mask);
-                break;
-            }
-            default:
-                if (s.kind == Statement::kContinue && nextRound)
-                    *nextRound |= chosen;
-                mask &= ~chosen;
-            }
-        }
-        return mask;
-    }
+    bool Has(uint32_t lane, uint32_t bits) const { return (lanes[lane].state & bits) != 0; }
+    void Mix(uint32_t value, uint32_t mask) { Run(program.StepFor(value, firstCallable), mask); }
     void Run(const Step& step, uint32_t mask)
     {
         if (step.called) {
             const Function& function = program.functions[*step.called];
             const uint32_t before = std::exchange(firstCallable, *step.called + 1);
-            Follow(function.first, mask);
-            Follow(function.rest, Choose(mask, [](uint32_t state) { return (state & kReturns) != 0; }));
+            FollowTogether(function.first, *this, mask);
+            uint32_t stays = 0;
+            ForEachLane(mask, [&](uint32_t i) { stays |= uint32_t{Has(i, kReturns)} << i; });
+            FollowTogether(function.rest, *this, stays);
             MeetBehind(function.rest, mask);
             firstCallable = before;
             return;
@@ -227,8 +200,9 @@ struct Thread
                 lane.state = lane.state * kFactor + numbers[i];
                 return;
             }
-            lane.values[*step.variable] = program.variables.TypeOf(*step.variable).Keep(numbers[i]);
-            lane.changed[*step.variable] = time;
+            const uint32_t variable = *step.variable + (step.choosesElement ? lane.state % kElements : 0);
+            lane.values[variable] = program.variables.TypeOf(variable).Keep(numbers[i]);
+            step.ForEachChanged([&](uint32_t changed) { lane.changed[changed] = time; });
         });
     }
 };
@@ -306,12 +280,18 @@ Step Program::StepFor(uint32_t value, uint32_t firstCallable) const
                 variable,
                 {},
                 [=](const Thread&, uint32_t) { return type.BitsOf(number); }};
-    if (kind == 3)
-        return {"And r2.x = r0.x, " + std::to_string(type.Cut(~0u)) + "\n" +
-                    (type.isFloat ? "UIntToFloat " : "MoveUInt ") + name + " = r2.x\n",
-                variable,
+    if (kind == 3) {
+        const bool choosesElement = number % 4 == 0;
+        const uint32_t first = choosesElement ? variables.elements : variable;
+        const VariableType written = variables.TypeOf(first);
+        return {"And r2.x = r0.x, " + std::to_string(written.Cut(~0u)) + "\nAnd r2.y = r0.x, 3\n" +
+                    (written.isFloat ? "UIntToFloat " : "MoveUInt ") +
+                    (choosesElement ? written.Text() + "x0[r2.y].x" : name) + " = r2.x\n",
+                first,
                 {},
-                [=](const Thread& thread, uint32_t lane) { return type.BitsOf(thread.lanes[lane].state); }};
+                [=](const Thread& thread, uint32_t lane) { return written.BitsOf(thread.lanes[lane].state); },
+                choosesElement};
+    }
     if (kind == 4)
         return {kMix + name + "\n", {}, {}, [=](const Thread& thread, uint32_t lane) {
                     return thread.lanes[lane].values[variable];
@@ -353,7 +333,7 @@ std::vector<Thread> Follow(Program& program, const std::vector<Statement>& state
                                                   : 0);
                     lane.changed.resize(lane.values.size());
                 }
-                thread.Follow(statements, ~0u >> (32 - width));
+                FollowTogether(statements, thread, ~0u >> (32 - width));
             }
             return threads;
         } catch (const ReadsNothing& read) {

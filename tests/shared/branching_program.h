@@ -3,9 +3,11 @@
 
 #include "shared/unwatched_compiles.h"
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <random>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -100,6 +102,48 @@ Statement::Kind Follow(const std::vector<Statement>& block, State& state)
             return left;
     }
     return Statement::kMix;
+}
+
+// The same for lanes that go through the program together, each a bit of the mask. They have Has(lane, bits),
+// Mix(value, mask), and MeetBehind(block, mask) for the place where those of a block come together again.
+// Returns who comes to the end. Who goes on with the next round of a loop waits for it.
+template <class Lanes>
+uint32_t FollowTogether(const std::vector<Statement>& block, Lanes& lanes, uint32_t mask,
+                        uint32_t* nextRound = nullptr)
+{
+    for (const Statement& s : block) {
+        if (mask == 0)
+            break;
+        uint32_t chosen = 0;
+        for (uint32_t rest = mask; rest != 0; rest &= rest - 1) {
+            const auto lane = static_cast<uint32_t>(std::countr_zero(rest));
+            chosen |= uint32_t{s.value == 0 || lanes.Has(lane, s.value) != s.inverse} << lane;
+        }
+        switch (s.kind) {
+        case Statement::kMix:
+            lanes.Mix(s.value, mask);
+            break;
+        case Statement::kIf:
+            mask = FollowTogether(s.body, lanes, chosen, nextRound) |
+                   FollowTogether(s.otherwise, lanes, mask & ~chosen, nextRound);
+            lanes.MeetBehind({&s, 1}, mask);
+            break;
+        case Statement::kLoop: {
+            uint32_t active = mask, waiting = 0;
+            for (uint32_t round = 0; round < s.value && active != 0; ++round) {
+                lanes.MeetBehind(s.body, active);
+                active = FollowTogether(s.body, lanes, active, &waiting) | std::exchange(waiting, 0);
+            }
+            lanes.MeetBehind(s.body, mask);
+            break;
+        }
+        default:
+            if (s.kind == Statement::kContinue && nextRound)
+                *nextRound |= chosen;
+            mask &= ~chosen;
+        }
+    }
+    return mask;
 }
 
 // Takes away all that can go while the program fails.
