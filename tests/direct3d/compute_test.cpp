@@ -59,6 +59,26 @@ BytecodeProgram SharingProgram()
     return program;
 }
 
+// The second read comes later, and the upper half hasn't begun to count.
+TEST_P(Direct3DCompute, ReadsTheTime)
+{
+    const TokenList minusFirst = Modified(Selected(Temp, 0, 0), 1);
+    BytecodeProgram program(ProgramType::Compute);
+    program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {1})});
+    program.Add(Opcode::DclInput, {MakeOperand(CycleCounter, Mask(3))});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::DclThreadGroup, {}, {.words = {1, 1, 1}});
+    program.Add(Opcode::Mov, {Masked(Temp, 0, 3), MakeOperand(CycleCounter, Swizzle(0b0100))});
+    program.Add(Opcode::IAdd, {Masked(Temp, 0, 1), MakeOperand(CycleCounter, Select(0)), minusFirst});
+    program.Add(Opcode::StoreRaw,
+                {MakeOperand(UnorderedAccessView, Mask(3), {1}), Immediate(0), Swizzled(Temp, 0)});
+    units.surfaces[kFirstView + 1] = Surface::Zeros(8);
+    RunProgram(program, 1);
+    EXPECT_GT(units.surfaces[kFirstView + 1].Dword(0), 0u);
+    EXPECT_LT(units.surfaces[kFirstView + 1].Dword(0), 100u);
+    EXPECT_EQ(units.surfaces[kFirstView + 1].Dword(1), 0u);
+}
+
 // Lanes that don't know a number would otherwise read another one in its place.
 TEST_P(Direct3DCompute, LanesDeclareWhichNumbersTheyKnow)
 {

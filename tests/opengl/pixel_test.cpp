@@ -358,9 +358,13 @@ TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
     {
         std::string operation, further;
         SHADER_RESOURCE_RETURN_TYPE data;
+        SHADER_RESOURCE_TYPE type = SHADER_RESOURCE_TYPE::Texture2D;
+        std::string name = ".2D";
     } reads[] = {{"SampleLevel", ", s0, 0", SHADER_RESOURCE_RETURN_TYPE::Float},
                  {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::Float},
-                 {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger}};
+                 {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger},
+                 {"Gather", ", s0.y", SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger,
+                  SHADER_RESOURCE_TYPE::TextureCube, ".Cube"}};
     for (const auto& read : reads)
         for (const RenderCoreFamily family : TestTools::kFamilies)
             for (const uint32_t chosen : {0, 1, 2}) {
@@ -369,7 +373,7 @@ TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
                              << static_cast<int>(family) << ", texture " << chosen);
                 PixelClient client(family);
                 for (const uint32_t texture : {0, 1, 2}) {
-                    client.program->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D, read.data);
+                    client.program->DeclareResource(texture, read.type, read.data);
                     client.units.textures[TestTools::kFirstTexture + texture] = {
                         .size = {64u >> texture, 32u >> texture, 1}};
                 }
@@ -378,9 +382,9 @@ TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
                 client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
                 for (const uint32_t temporary : {0, 1})
                     client.program->DeclareTemporaryRegister(temporary);
-                client.Write("Move r0 = c0\n" + read.operation + ".2D r0 = c0.yzyz, t0[r0.x]" + read.further +
-                             "\n" + read.operation + " r1 = c0.yzyz, t" + std::to_string(chosen) +
-                             read.further + "\nExclusiveOr o0 = r0, r1");
+                client.Write("Move r0 = c0\n" + read.operation + read.name + " r0 = c0.yzyz, t0[r0.x]" +
+                             read.further + "\n" + read.operation + " r1 = c0.yzyz, t" +
+                             std::to_string(chosen) + read.further + "\nExclusiveOr o0 = r0, r1");
                 PixelClient::InputState state;
                 state.common.textureSwizzles[1] = kBackwards;
                 ASSERT_TRUE(client.Compile(&state));
