@@ -1,4 +1,5 @@
-// Two pixel shaders that hand values to each other, as programs with extensions of the language ask for it.
+// What pixel shaders ask for with extensions of their language: two of them hand values to each other, or
+// pixels take turns at memory.
 #include "frontend/bytecode_program.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_threads.h"
@@ -14,8 +15,8 @@ using enum OperandType;
 constexpr uint32_t kCounter = 1, kView = 7, kStride = 864, kSamples = 4, kLinear = 2 << 11,
                    kConstant = 1 << 11;
 constexpr std::array kMarker = {0x7A647176u, 0x6C736C68u, 0x6E747865u, 0u};
-constexpr uint32_t kPerPixel = 1002, kPerSample = 1003, kNameFirst = 1004, kNameThis = 1005,
-                   kReadValue = 1011, kWriteValue = 1012;
+constexpr uint32_t kOrderAccesses = 1, kPerPixel = 1002, kPerSample = 1003, kNameFirst = 1004,
+                   kNameThis = 1005, kReadValue = 1011, kWriteValue = 1012;
 
 class Requests : public BytecodeProgram
 {
@@ -36,6 +37,15 @@ public:
         Store(0, 1, Immediate(request));
         if (request >= kNameFirst && request != kReadValue)
             Store(12, 15, argument);
+    }
+    // To one view, or to all of them.
+    void OrderAccesses(uint32_t view)
+    {
+        constexpr uint32_t kOfMemory = 1 << 14;
+        Add(Opcode::ImmAtomicAlloc, {Masked(Temp, 2, 1), MakeOperand(UnorderedAccessView, 0, {kView})});
+        Add(Opcode::Sync, {}, {kOfMemory});
+        Store(4, 1, Immediate(view));
+        Store(0, 1, Immediate(kOrderAccesses));
     }
     void ReadResult(uint32_t into)
     {
@@ -247,6 +257,46 @@ TEST_F(Direct3DPixelPairs, FindWhatTheCompilesBeforeThemLeft)
         }
         client.functions.deletePixelOutput(&output, &extension);
     }
+}
+
+// Pixels find what earlier primitives left at their place.
+TEST_F(Direct3DPixelPairs, TakeTurnsWhereTheProgramAsksForIt)
+{
+    constexpr uint32_t kInOrder = 1 << 17, kAllViews = 0xFFFF;
+    const struct
+    {
+        uint32_t declaration;
+        std::optional<uint32_t> request;
+        bool isOrdered;
+    } kCases[] = {{kInOrder, {}, true}, {0, kAllViews, true}, {0, kCounter, true}, {0, kCounter + 1, false}};
+    for (const RenderCoreFamily family : kFamilies)
+        for (const auto& test : kCases) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << ", case " << &test - kCases);
+            Requests program;
+            program.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {kCounter})},
+                        {test.declaration});
+            program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+            program.Begin();
+            if (test.request)
+                program.OrderAccesses(*test.request);
+            program.Add(Opcode::LdRaw,
+                        {Masked(Temp, 0), Immediate(0), Swizzled(UnorderedAccessView, kCounter)});
+            program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0)}).Add(Opcode::Ret);
+            Direct3DClient client(family);
+            ASSERT_TRUE(Compile(client, program));
+            PixelThreads threads(family);
+            threads.units.surfaces[kFirstView + kCounter] = Surface::Zeros(64);
+            threads.Run(*reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output), 0, {});
+            const std::vector<Message>& messages = threads.units.messages;
+            const auto access = std::ranges::find_if(messages, [](const Message& message) {
+                return message.Field(0, 7) == kFirstView + kCounter;
+            });
+            ASSERT_NE(access, messages.end());
+            EXPECT_EQ(std::any_of(messages.begin(), access + 1,
+                                  [](const Message& message) { return message.awaitsEarlierThreads; }),
+                      test.isOrdered);
+            client.functions.deletePixelOutput(&output, &extension);
+        }
 }
 
 } // namespace
