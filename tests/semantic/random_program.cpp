@@ -582,9 +582,13 @@ std::string ProgramGenerator::Idiom()
 std::string ProgramGenerator::MeetAgain(const std::string& written)
 {
     const auto anySign = [&] { return Chance(4) ? "-" : ""; };
-    const std::string reg = Temporary(kFloats), number = reg + (Chance() ? Components(4) : ""),
-                      read = anySign() + number, first = Temporary(kFloats);
-    switch (Below(5)) {
+    const uint32_t turn = Below(3);
+    const auto temporary = [&](uint32_t i) {
+        return "r" + std::to_string(FirstRegisterOf(kFloats) + (turn + i) % 3);
+    };
+    const std::string reg = temporary(0), first = temporary(1), other = temporary(2),
+                      number = reg + (Chance() ? Components(4) : ""), read = anySign() + number;
+    switch (Below(6)) {
     case 0:
         return "Fraction " + first + " = " + read + "\nAddFloat" + written + " = " + read + ", -" + first;
     case 1:
@@ -597,17 +601,17 @@ std::string ProgramGenerator::MeetAgain(const std::string& written)
         return "CompareSelectFloat" + std::string(kComparisons[Below(6)]) + written + " = |" + number +
                "|, 0.0, |" + number + "|, 0.0";
     default: { // one of two numbers, by a weight of 1 or 0
-        const std::string other = Temporary(kFloats), comparison = kComparisons[Below(6)];
         const bool isMask = Chance();
-        const std::string weight = Temporary(isMask ? kIntegers : kFloats),
+        const std::string condition = std::string(kComparisons[Below(6)]) + " ",
+                          compared = " = " + read + ", " + other,
+                          weight = isMask ? Temporary(kIntegers) : first,
                           chosen = weight + (Chance() ? Components(4) : "") + ", ";
-        return (isMask ? "CompareFloat" + comparison + " " + weight + " = " + read + ", " + other + "\nAnd " +
-                             weight + " = " + weight + ", 1065353216"
-                       : "CompareSelectFloat" + comparison + " " + weight + " = " + read + ", " + other +
-                             ", 1.0, 0.0") +
+        return (isMask ? "CompareFloat" + condition + weight + compared + "\nAnd " + weight + " = " + weight +
+                             ", 1065353216"
+                       : "CompareSelectFloat" + condition + weight + compared + ", 1.0, 0.0") +
                (Chance() ? "\nLerp" + written + " = " + chosen + read + ", " + other
-                         : "\nAddFloat " + first + " = " + read + ", -" + other + "\nMultiplyAddFloat" +
-                               written + " = " + chosen + first + ", " + other);
+                         : "\nAddFloat " + reg + " = " + read + ", -" + other + "\nMultiplyAddFloat" +
+                               written + " = " + chosen + reg + ", " + other);
     }
     }
 }
