@@ -1,5 +1,6 @@
 #include "translate/operand_location.h"
 
+#include "il/opcode_table.h"
 #include "il_instruction.h"
 #include "ir/program/translation_context.h"
 
@@ -66,6 +67,22 @@ SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const I
     found.first = registers(dword / unit);
     found.second = dword % unit;
     return found;
+}
+
+bool HasItsBindings(const CShaderInstruction& il)
+{
+    const ILOperandPlaces& places = InfoOf(il.GetHeader()).places;
+    const uint32_t sources = places.access == ILAccess::None ? 0 : GetOpcodeNumSources(il.GetHeader());
+    for (uint32_t s = 0; s < sources; ++s) {
+        const ILRegister kind = il.GetSourceRegister(s).kind;
+        if (s != 0 && s == places.sampler && kind != ILRegister::Sampler)
+            return false;
+        const bool isTexture = (s != 0 && s == places.resource) || Contains(places.moreResources, s),
+                   mayBeOther = Contains(places.memory, s) || kind == ILRegister::Rasterizer;
+        if (isTexture && !mayBeOther && kind != ILRegister::Resource)
+            return false;
+    }
+    return true;
 }
 
 std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source, uint32_t component)

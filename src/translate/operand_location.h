@@ -17,6 +17,10 @@ ErrorCode GetSourceOperandLocation(const IStageServices& stage, const CShaderIns
 SResourceBinding ResolveRegisterLocation(const STranslationSetup& setup, const IStageServices& stage,
                                          const SRegisterBinding& location);
 
+// Whether each source that must be a texture or a sampler is one. These are found by their numbers, which
+// other registers have, too.
+bool HasItsBindings(const CShaderInstruction& il);
+
 // What a component of source i is for all objects. None for registers, and for immediates with a sign.
 std::optional<uint32_t> FindImmediate(const CShaderInstruction& il, uint32_t source, uint32_t component);
 

@@ -5,6 +5,7 @@
 #include "il/opcode_table.h"
 #include "il_instruction.h"
 #include "translate/ir_building.h"
+#include "translate/operand_location.h"
 #include "translate/operation_row.h"
 #include "translate/translator.h"
 
@@ -26,7 +27,7 @@ ErrorCode TranslateByRow(Translator& translator, const OperationRow<Operation>* 
                          const CShaderInstruction& il, CIRBlock& block,
                          void (*around)(Operation& op) = nullptr)
 {
-    if (!row)
+    if (!row || !HasItsBindings(il))
         return Refused();
     CIRBuilder ir(block, translator.setup.simdMode, translator.DispatchedChannels());
     STranslationCounters& counters = translator.stage.counters;

@@ -61,6 +61,33 @@ TEST(OpenCLCompiles, RefusesSenselessRegisters)
         }
 }
 
+// Textures and samplers are found by their numbers, which temporaries have, too.
+TEST(OpenCLCompiles, RefusesOtherRegistersForBoundObjects)
+{
+    struct Case
+    {
+        const char *begin, *bound, *other, *end;
+    };
+    for (const Case& c : {Case{"FilterType1 r1.x = r0.xy, t0, ", "s0", "r0.x", ""},
+                          {"FilterType1ToShared r1.x = r0.xy, t0, ", "s0", "3", ""},
+                          {"FilterType3Variant1 r1.x = r0.xy, t0, ", "s0", "r0.xyzw", ""},
+                          {"SampleLevel r1.xyzw = r0.xyxy, t0, ", "s0", "r0.x", ", 2.0"},
+                          {"Target13OneSurfaceType1 r1.xyzw = ", "t0", "r0.xyzw", ", s0, r0.xyzw"},
+                          {"Target13OneSurfaceType1 r1.xyzw = t0, ", "s0", "r0.xyzw", ", r0.xyzw"}})
+        for (const char* const operand : {c.bound, c.other}) {
+            KernelClient client(RenderCoreFamily::FamD);
+            client.DeclareItems(16);
+            client.kernel->DeclareTemporaryRegisters(2);
+            client.kernel->DeclareRawSharedMemory(0, 512, 4);
+            client.kernel->DeclareSampler(0, {});
+            client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                           SHADER_RESOURCE_RETURN_TYPE::Float);
+            const std::string text = std::string(c.begin) + operand + c.end;
+            client.Write("Move r0.xyzw = v0.x\nMove r1.x = 0\n" + text + "\nStoreRaw u0.x = r0.x, r1.x");
+            EXPECT_EQ(Ok(client.Compile()), operand == c.bound) << text;
+        }
+}
+
 // Runtimes keep their kernels. What one compile asked for, or missed, doesn't show in the next.
 TEST(OpenCLCompiles, CompilesTheSameKernelAgain)
 {

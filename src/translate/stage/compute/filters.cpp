@@ -12,15 +12,6 @@ namespace {
 
 constexpr uint32_t kLanes = 8;
 
-// Sources are the place of the block, values of some filters, the texture, and a sampler where one is asked.
-uint32_t TextureSource(const ScalarOperation& op)
-{
-    uint32_t source = 1;
-    while (source < op.SourceCount() && op.il.GetSourceRegister(source).kind != ILRegister::Resource)
-        ++source;
-    return source;
-}
-
 // The register with the answer, and how many follow it.
 struct Answer
 {
@@ -28,17 +19,19 @@ struct Answer
     uint32_t registers = 0;
 };
 
+// Sources are the place of the block, values of some filters, the texture, and a sampler where one is asked.
 // The place and the values come from the first lane of that half.
 Answer Ask(ScalarOperation& op, uint32_t half)
 {
-    const uint32_t texture = TextureSource(op), sources = op.SourceCount();
-    if (op.setup.generation < Generation::FamC || texture == sources || op.il.GetHeader().hasPredicate) {
+    if (op.setup.generation < Generation::FamC || op.il.GetHeader().hasPredicate) {
         op.Refuse();
         return {};
     }
+    const uint32_t texture = GetOpcodeResourceSourceIndex(op.il.GetHeader()),
+                   samplerSource = GetOpcodeSamplerSourceIndex(op.il.GetHeader());
     SRegisterBinding location;
     op.ir.Check(GetSourceOperandLocation(op.stage, op.il, texture, location));
-    const uint32_t sampler = texture + 1 < sources ? op.il.GetSourceRegister(texture + 1).number : 0;
+    const uint32_t sampler = samplerSource != 0 ? op.il.GetSourceRegister(samplerSource).number : 0;
 
     const IRValue place = ReadMemorySource(op, 0, SShaderWriteMask::XY);
     IRValue values[] = {0, 0};
