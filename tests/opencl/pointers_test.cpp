@@ -165,6 +165,60 @@ TEST(OpenCLPointers, ShareMessagesWhereElementsFillDwords)
     }
 }
 
+// Kernels see by themselves which addresses are multiples of four. Variables that ask for no such place may
+// lie anywhere.
+TEST(OpenCLPointers, ShareMessagesWherePlacesAreKnown)
+{
+    struct Case
+    {
+        const char* alignment; // that the program tells
+        uint32_t ofVariable, place;
+    };
+    constexpr Case kCases[] = {{"4\n", 4, 8}, {"0\n", 4, 8}, {"0\n", 1, 5}};
+    std::vector<size_t> told; // messages, for each client
+    for (const Case& c : kCases) {
+        size_t index = 0;
+        ForEachClient([&](PointerClient& client) {
+            client.kernel->DeclareUAVRaw(0, false);
+            client.kernel->DeclareUAVRaw(1, false);
+            client.kernel->DeclareVariableSharedMemory(0, 1);
+            client.kernel->DeclareVariableSharedMemory(1, c.ofVariable);
+            client.Write(std::string("Move r2.y = 0\nMove r1 = 0\nLoop\nAddressOf r0.xyzw = u1\n") +
+                         AddOffset(client, "r2.y") + "LoadElement r4.xyzw = r0.xy, u1, " + c.alignment +
+                         "AddInt r1 = r1, r4\nAddInt r2.y = r2.y, 16\nCompareUInt.Equal r2.z = r2.y, 64\n"
+                         "BreakConditional.NonZero r2.z\nEndLoop\n"
+                         "AddressOf r4.xyzw = g1\nShiftLeft r2.x = v0.x, 4\nAddInt r4.x = r4.x, r2.x\n"
+                         "StoreElement g1 = r4.xy, r1, " +
+                         c.alignment + "AddressOf r0.xyzw = u0\n" + AddOffset(client, "r2.x") +
+                         "LoadElement r3.xyzw = r0.xy, u0, " + c.alignment + "LoadElement r1 = r4.xy, g1, " +
+                         c.alignment + "AddInt r3 = r3, r1\nStoreElement u0 = r0.xy, r3.wxyz, " +
+                         c.alignment);
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> values = Numbers(4 * 64, 1000);
+            client.Bind(0, values);
+            client.Bind(1, Numbers(4 * 4, 1));
+            client.AddValue(0, 4);
+            client.AddValue(c.place, 4);
+            client.variableBytes = c.place + 16 * 64;
+            client.Run({1, 1, 1});
+            for (uint32_t i = 0; i < values.size(); i += 4) {
+                for (uint32_t j = 0; j < 4; ++j)
+                    values[i + j] += 28 + 4 * j; // 1 + 5 + 9 + 13 and so on
+                std::rotate(&values[i], &values[i] + 3, &values[i] + 4);
+            }
+            EXPECT_EQ(client.Contents(0), values);
+            const size_t messages =
+                std::ranges::count(client.units.messages, false, &TestTools::Message::endOfThread);
+            if (&c == kCases)
+                told.push_back(messages);
+            else if (c.ofVariable == 4)
+                EXPECT_EQ(messages, told[index++]);
+            else
+                EXPECT_GT(messages, told[index++]);
+        });
+    }
+}
+
 // On request one message brings what all lanes want, unless the address has 64 bits or a lane misses it.
 TEST(OpenCLPointers, ReadBlocksForAllLanes)
 {

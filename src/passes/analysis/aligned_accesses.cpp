@@ -1,11 +1,24 @@
 #include "passes/analysis/aligned_accesses.h"
 
+#include "ir/classes/control/declaration.h"
 #include "ir/classes/message/memory_message.h"
 #include "passes/base/program_walks.h"
 
-#include <algorithm>
-
 namespace OXA {
+namespace {
+
+// Whether the value comes from outside, and may be no multiple of four.
+bool IsUnknown(const SIRSource& source, const CIRInstruction* definition)
+{
+    if (!definition)
+        return true;
+    const bool isPayload = definition->opcode == IROpcode::DeclarePayloadRegister;
+    const uint32_t multiples = isPayload ? As<CIRPayloadDeclaration>(*definition).multiples : 0;
+    return definition->kind == IRKind::Declaration &&
+           (!source.elementSelected || (multiples >> source.element & 1) == 0);
+}
+
+} // namespace
 
 void CAlignedAccessesPass::VisitProgram()
 {
@@ -15,21 +28,14 @@ void CAlignedAccessesPass::VisitProgram()
     CPass::VisitProgram();
 }
 
-// Values that come from outside may be no multiples of four.
 void CAlignedAccessesPass::MarkReceivedValues()
 {
-    const auto mark = [this](const CIRInstruction& declaration) {
-        bool added = false;
-        for (uint32_t i = 0; i < declaration.DestinationCount(); ++i)
-            Check(declaration.MarkDestinationInSet(i, unaligned_, added));
-    };
-    std::ranges::for_each(program.declarations, mark);
     ForEachBlock(program, [&](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions()) {
-            if (ir.kind == IRKind::Declaration)
-                mark(ir);
-            for (const SIRSource& source : ir.Sources())
-                if (source.IsRegister() && !chains.Definition(source.reg))
+        for (const CIRInstruction& ir : block.Instructions()) {
+            // The upper half of an address may be anything.
+            const uint32_t count = ir.opcode == IROpcode::ScalarPack64 ? 1 : ir.SourceCount();
+            for (const SIRSource& source : ir.Sources().first(count))
+                if (source.IsRegister() && IsUnknown(source, chains.Definition(source.reg)))
                     Check(unaligned_.Set(source.reg));
         }
     });
@@ -53,9 +59,11 @@ bool CAlignedAccessesPass::Visit(CIRInstruction& ir)
     if ((!ir.IsAlignableLoad() && !ir.IsAlignableStore()) ||
         (!options[option] && !options[CompileOption::AlignAccesses]))
         return false;
-    auto& access = As<CIRMemoryMessage>(ir).access;
-    access.isAligned |= As<CIRMemoryMessage>(ir).IsAligned(unaligned_);
-    return false;
+    auto& message = As<CIRMemoryMessage>(ir);
+    if (message.access.isAligned || !message.IsAligned(unaligned_))
+        return false;
+    message.access.isAligned = true;
+    return true;
 }
 
 } // namespace OXA

@@ -39,6 +39,7 @@ public:
     uint32_t index = 0; // among the registers of that kind
     uint32_t argument = 0;
     bool holdsSeveral = false; // of which the index names the first
+    uint8_t multiples = 0;     // a bit for each dword that is surely a multiple of four
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;

@@ -19,14 +19,25 @@ void Note(SBufferAddresses& addresses, uint32_t number, const SRegisterPart& pla
 
 } // namespace
 
+// Buffers and windows begin at multiples of four, and so do variables that ask for it. Others may lie
+// anywhere behind them.
+bool CComputeShaderTranslator::IsAligned(const SRuntimeValue& value) const
+{
+    const uint32_t alignment = properties_.sharedMemory->GetAlignment(value.number);
+    return value.what != RuntimeValue::SharedVariable || (alignment != 0 && alignment % 4 == 0);
+}
+
 void CComputeShaderTranslator::DeclareRuntimeValues(ErrorCode& status)
 {
     uint32_t reg = 0;
+    CIRPayloadDeclaration* declared = nullptr;
     for (const SRuntimeValue& value : runtimeValues_) {
         if (value.opensRegister) {
             reg = context_.translated.Take(1);
-            context_.DeclareSpecialRegister(status, value.item, reg);
+            declared = context_.DeclareSpecialRegister(status, value.item, reg);
         }
+        if (declared && IsAligned(value))
+            declared->multiples |= 1 << value.dword;
         const SRegisterPart place = {reg, value.dword};
         switch (value.what) {
         case RuntimeValue::UAV:

@@ -81,6 +81,7 @@ private:
     };
 
     // --- payload.cpp
+    bool IsAligned(const SRuntimeValue& value) const;
     void DeclareRuntimeValues(ErrorCode& status);
     uint32_t NumberRegister(LaneNumber number, uint32_t half);
 

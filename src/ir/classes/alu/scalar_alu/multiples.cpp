@@ -37,10 +37,7 @@ bool GivesMultiple(const CIRInstruction& ir, uint32_t divisor, const CDynamicBit
         break;
     case ScalarMove:
     case ScalarSelect:
-        // Floats may change on their way.
-        if (IsFloat(ir.Destination(0).type))
-            return false;
-        break;
+        break; // floats lose all of a denormal or nothing of their low bits
     case ScalarAnd:
     case ScalarMultiplyWideS32:
     case ScalarMultiplyWideU32:

@@ -132,8 +132,9 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
 
 ErrorCode CIRTransfer::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const
 {
-    const bool isAligned = opcode == BroadcastElementAligned ||
-                           (opcode == RegisterMove && IsSourceFreeOfSet(0, divisor, registers));
+    const bool isCopy = opcode == RegisterMove || opcode == BroadcastElement;
+    const bool isAligned =
+        opcode == BroadcastElementAligned || (isCopy && IsSourceFreeOfSet(0, divisor, registers));
     return isAligned ? ErrorCode::Success : CIRMessage::AddDestinationsToSet(divisor, registers, changed);
 }
 

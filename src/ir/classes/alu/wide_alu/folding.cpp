@@ -110,6 +110,24 @@ ErrorCode CIRScalarWideAlu::AddDestinationsToSet(uint32_t divisor, CDynamicBitSe
                       : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
 }
 
+// A power of two of 32 bits divides a wide value if it divides the lower half.
+ErrorCode CIRPackWide::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const
+{
+    return std::has_single_bit(divisor) && IsSourceFreeOfSet(0, divisor, registers)
+               ? ErrorCode::Success
+               : CIRInstruction::AddDestinationsToSet(divisor, registers, changed);
+}
+
+ErrorCode CIRUnpackWide::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers,
+                                              bool& changed) const
+{
+    const uint32_t first = std::has_single_bit(divisor) && IsSourceFreeOfSet(0, divisor, registers);
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t i = first; i < DestinationCount(); ++i)
+        Merge(status, MarkDestinationInSet(i, registers, changed));
+    return status;
+}
+
 ErrorCode CIRScalarWideAlu::Fold(SIRFolding& folding)
 {
     const SIRDestination& result = Destination(0);

@@ -19,6 +19,7 @@ public:
     bool IsScratchDestination(uint32_t destination) const override { return destination == 1; }
     bool HasRegisterAccessRecord() const override { return true; }
     ErrorCode Fold(SIRFolding& folding) override;
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
     // Before FamC, every channel has its own copy of a 64-bit value.
     bool IsUniformCandidate() const override
     {
@@ -40,6 +41,7 @@ public:
     bool IsEquivalentTo(const CIRInstruction&) const override { return true; }
     bool HasRegisterAccessRecord() const override { return true; }
     ErrorCode Fold(SIRFolding& folding) override;
+    ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
     void Emit(EmitContext& code) override;
 };
 
