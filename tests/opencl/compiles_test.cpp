@@ -88,6 +88,37 @@ TEST(OpenCLCompiles, RefusesOtherRegistersForBoundObjects)
         }
 }
 
+// What changes nothing takes no instruction.
+TEST(OpenCLCompiles, LeavesOutWhatChangesNothing)
+{
+    const struct
+    {
+        const char *begin, *idle, *end;
+        RenderCoreFamily first = RenderCoreFamily::FamA; // that has the values of the program
+    } cases[] = {
+        {"ShiftRightLogical r2.x = r1.x, 24\n", "UnpackBytes r2.x, r2.y, r2.z, r2.w = r2.x\n", ""},
+        {"UIntToFloat half r1.xy = r1.xy\nAddFloat half r2.x = half r1.x, half r1.y\n",
+         "FloatToHalf r3.x = half r2.x\nHalfToFloat half r2.x = r3.x\n",
+         "MultiplyFloat half r2.x = half r2.x, half r1.y\nAddFloat half r2.x = half r2.x, half r1.x\n",
+         RenderCoreFamily::FamC},
+    };
+    for (const auto& c : cases)
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            const auto countWith = [&](const std::string& idle) {
+                KernelClient client(family);
+                client.DeclareItems(32);
+                client.kernel->SetRequiredSimdWidth(8);
+                client.kernel->DeclareTemporaryRegisters(4);
+                client.Write("ShiftLeft r0.x = v0.x, 3\nLoadRaw r1.xy = r0.x, u0\n" + (c.begin + idle) +
+                             c.end + "StoreRaw u0.x = r0.x, r2.x");
+                EXPECT_EQ(client.Compile(), ErrorCode::Success);
+                return TestTools::DecodeAll(client.code, static_cast<TestTools::Family>(family)).size();
+            };
+            if (family >= c.first)
+                EXPECT_EQ(countWith(c.idle), countWith("")) << c.idle << static_cast<int>(family);
+        }
+}
+
 // Runtimes keep their kernels. What one compile asked for, or missed, doesn't show in the next.
 TEST(OpenCLCompiles, CompilesTheSameKernelAgain)
 {

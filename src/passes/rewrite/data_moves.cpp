@@ -78,15 +78,15 @@ bool ForwardChannelRead(CRewritePass& pass, CIRInstruction& read)
            ForwardElement(pass, read, source.reg, source.element);
 }
 
-// Whether copies of single elements are all that becomes of a packed value, and none of their readers could
-// read the element itself.
+// Whether copies of single elements are all that becomes of a value, and none of their readers could read the
+// element itself.
 bool FeedsOnlyElementMoves(const CRewritePass& pass, const CIRInstruction& ir)
 {
-    const SIRDestination& result = ir.Destination(0);
-    if (result.packing != Packing::Word || pass.chains.HasMoreUsesThan(result.reg, 2))
+    const uint32_t value = ir.Destination(0).reg;
+    if (pass.chains.HasMoreUsesThan(value, 2))
         return false;
     uint32_t wide = 0;
-    for (const CIRInstruction& copy : pass.chains.UsersOf(result.reg)) {
+    for (const CIRInstruction& copy : pass.chains.UsersOf(value)) {
         const CIRInstruction* user =
             copy.opcode == BroadcastElement ? pass.chains.OnlyUser(copy.Destination(0).reg) : nullptr;
         if (!user || user->IsOrdinaryComputation())

@@ -30,10 +30,12 @@ bool DropOldValue(CRewritePass& pass, CIRInstruction& ir)
     RefPtr<CIRInstruction> replacement = CreateInstruction(
         ir.home, silent, ir.width, {.registers = atomic.RegistersPerValue(), .surface = &atomic.access});
     if (replacement) {
+        // What a vector's answer leaves of its register goes with the answer.
+        const std::span<const SIRSource> sources = ir.Sources().first(ir.GetRegularSourceCount());
         RunLike(*replacement, ir);
-        if (replacement->AllSourceCount() != ir.AllSourceCount() || replacement->DestinationCount() != 1)
+        if (replacement->AllSourceCount() != sources.size() || replacement->DestinationCount() != 1)
             return false;
-        std::ranges::copy(ir.AllSources(), replacement->AllSources().begin());
+        std::ranges::copy(sources, replacement->AllSources().begin());
         replacement->Destination(0) = ir.Destination(1);
     }
     return pass.Replace(ir, std::move(replacement));
