@@ -242,7 +242,6 @@ public:
     bool IsCompare() const { return Has(IRTrait::Compare); }
     virtual Comparison GetComparison() const; // None where nothing is compared
     virtual void SetComparison(Comparison comparison);
-    bool HasFullSpecialDestinations() const { return Has(IRTrait::FlagResult); }
     bool IsCommutative() const { return Has(IRTrait::Commutative); }
     bool IsDotProduct() const { return Has(IRTrait::DotProduct); }
     bool IsMathFunction() const { return Has(IRTrait::Math); }

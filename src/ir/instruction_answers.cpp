@@ -23,8 +23,6 @@ bool CIRInstruction::HasMultipleResults() const
 {
     if (Has(IRTrait::VariesByPlace))
         return true;
-    if (HasFullSpecialDestinations())
-        return false;
     return ExtraDestinationCount() > 1 || (ExtraDestinationCount() == 1 && DestinationCount() > 1);
 }
 

@@ -26,7 +26,6 @@ enum class IRTrait : uint8_t
     // Arithmetic.
     Commutative,      // sources 0 and 1 may change places; selects and compares then adapt their condition
     Compare,          // sets a flag register from two values
-    FlagResult,       // its flag registers are written whole
     WholeFlags,       // reads or writes the flags of all channels, enabled or not
     DotProduct,       // reads a fixed set of components
     ImmediateLoad,    // puts a constant into a register where its source is one

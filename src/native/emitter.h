@@ -48,9 +48,7 @@ public:
     uint32_t FirstRenderTargetBinding();
     uint32_t NullSurfaceBinding();
     void NoteBinding(uint32_t index) { highestBinding = std::max(highestBinding, index); }
-    // Kept for the driver: the register that the last IR register write named, and the counters in use.
-    uint32_t writtenRegister = 0;
-    uint64_t usedCounters = 0;
+    uint64_t usedCounters = 0;     // hidden ones of buffers, a bit each
     uint32_t highestBinding = 0;   // in the binding table, that a message named
     bool asksAboutTargets = false; // OpenGL: by an entry of their own
 

@@ -264,15 +264,13 @@ void ConsiderLinearScan(CPipelineRun& run)
     const auto isOn = [&run](CompileOption option) { return run.options[option] != 0; };
     if (!program.allowsLinearScan || !isOn(CompileOption::LinearScan))
         return;
-    const bool isSingleBlock = run.IsSingleBlock();
-    const bool needsSingleBlock =
-        features.Has(IRFeature::MaskResult) || isOn(CompileOption::LinearScanSingleBlock);
+    const bool needsSingleBlock = isOn(CompileOption::LinearScanSingleBlock);
     const bool wantsNarrow = isOn(CompileOption::LinearScanSimd8);
 
     run.usesLinearScan =
         run.stage == SHADER_TYPE::Pixel && isOn(CompileOption::AnalyzeRegions) && !run.hasSharedFunctions &&
         program.functions.Size() == 1 && program.functions[0] && !program.functions[0]->flowGraph->hasGotos &&
-        !features.Has(IRFeature::Loop) && (isSingleBlock || !needsSingleBlock) &&
+        !features.Has(IRFeature::Loop) && (run.IsSingleBlock() || !needsSingleBlock) &&
         (run.request.simdWidth == 8 || !wantsNarrow) &&
         !(features.Has(IRFeature::TypedOperands) && run.request.simdWidth > 8 && run.maySpill) &&
         !(features.Has(IRFeature::EarlyEndOfThread) && features.Has(IRFeature::MaskedEndOfThread)) &&

@@ -165,27 +165,6 @@ TEST(BufferReads, GiveEachChannelItsAddress)
         }
 }
 
-TEST(BufferReads, GiveEachChannelFourDwords)
-{
-    for (RenderCoreFamily family : {FamC, FamD})
-        for (Way way : {Way::Table, Way::IndexedTable})
-            for (uint32_t width : {8, 16}) {
-                SCOPED_TRACE(testing::Message() << int(family) << int(way) << " width " << width);
-                BufferHarness harness(family, width, way);
-                const auto ir = harness.Create(BoundScatteredReadVec4, width / 2);
-                As<CIRTransfer>(*ir).access.component = 2;
-                ir->Source(1).MakeImmediate(5);
-                for (uint32_t i = 0; i < width; ++i)
-                    harness.Dwords(harness.registers, ir->Source(0).reg)[i] = 4 * (i * 37 % 64);
-                const Registers after = harness.Run(*ir, 0xA5C3);
-                for (uint32_t i = 0; i < 4 * width; ++i)
-                    EXPECT_EQ(after.Value(ir->Destination(0), i),
-                              0xA5C3 >> i % width & 1
-                                  ? harness.At(i % width * 37 % 64 + 2 + 4 * 5 + i / width)
-                                  : harness.registers.Value(ir->Destination(0), i));
-            }
-}
-
 TEST(BufferReads, GiveVerticesTheSameVec4OrOneEach)
 {
     ForEachWay([](RenderCoreFamily family, Way way) {

@@ -90,7 +90,7 @@ TEST(ChannelArrays, AreReadAtTheIndexOfEachChannel)
 TEST(ChannelArrays, ReadOneElementForAll)
 {
     ArrayHarness harness(FamB, {16, 0});
-    const auto ir = harness.Create(RegisterListRead, {.sources = 6});
+    const auto ir = harness.Create(RegisterArrayRead, {.arrayRegisters = 6});
     ir->SetSourceElement(0, 40, 5);
     harness.registers.general[40][5] = 100;
     harness.ExpectEachChannel(

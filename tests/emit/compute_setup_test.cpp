@@ -52,13 +52,6 @@ TEST(ComputeSetup, TellsWhereALaneStands)
             Computation widen(family, ComputeWidenWord, width);
             ExpectChannels(widen, [&](uint32_t c) { return widen.Word(0, c); });
 
-            Computation product(family, ComputeMultiplyAddWord, width);
-            ExpectChannels(product, [&](uint32_t c) {
-                return product.registers.Value(product.ir->Source(0), c) *
-                           product.registers.Value(product.ir->Source(1), c) +
-                       product.Word(2, c);
-            });
-
             Computation scaled(family, ComputeScaledIndex, width);
             scaled.ir->SetSourceElement(0, scaled.ir->Source(0).reg, 6);
             scaled.ir->Source(2).MakeImmediate(24);
@@ -79,46 +72,6 @@ TEST(ComputeSetup, TellsWhereALaneStands)
                 });
             }
         }
-}
-
-// One round of a loop that serves lanes with equal values together.
-TEST(ComputeSetup, FindsTheLanesWithTheValueOfTheHighest)
-{
-    for (RenderCoreFamily family : kFamilies)
-        for (uint32_t width : {8, 16})
-            for (uint32_t waiting : {0x0001u, 0x2345u, 0xFFFFu, 0u}) {
-                SCOPED_TRACE(testing::Message()
-                             << int(family) << " width " << width << " waiting " << waiting);
-                waiting &= (1u << width) - 1;
-                EmitHarness harness(family);
-                harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, waiting & 1);
-                LinkedList<CIRInstruction> code;
-                const auto add = [&](IROpcode opcode) -> CIRInstruction& {
-                    RefPtr<CIRInstruction> ir = harness.Create(opcode, width, {.registers = width / 8});
-                    CIRInstruction& added = *ir;
-                    code.Append(std::move(ir));
-                    return added;
-                };
-                CIRInstruction& highest = add(ComputeHighestLaneOffset);
-                CIRInstruction& read = add(ComputeIndirectRead);
-                CIRInstruction& compare = add(ComputeCompareNotEqualToFlag);
-                highest.Destination(0).reg = 20;
-                read.Source(1).reg = 20;
-                read.Destination(0).reg = 21;
-                compare.Source(0).reg = read.Source(0).reg;
-                compare.Source(1).reg = 21;
-                for (uint32_t c = 0; c < width; ++c)
-                    harness.registers.general[read.Source(0).reg + c / 8][c % 8] = c * c % 5 + 7;
-
-                harness.registers.flags[0] = static_cast<uint16_t>(waiting);
-                const Registers after = harness.Run(code, 0xFFFF);
-                const uint32_t lane = waiting ? 31 - static_cast<uint32_t>(std::countl_zero(waiting)) : 0;
-                EXPECT_EQ(after.general[21][0], lane * lane % 5 + 7);
-                uint32_t left = 0;
-                for (uint32_t c = 0; c < width; ++c)
-                    left |= (waiting >> c & (c * c % 5 != lane * lane % 5)) << c;
-                EXPECT_EQ(after.flags[compare.ExtraDestination(0).reg], left);
-            }
 }
 
 TEST(ComputeSetup, GivesFieldsOfResultsToAllChannels)

@@ -170,19 +170,6 @@ TEST_F(FlagMoves, TellWhichChannelsAreEnabled)
     });
 }
 
-TEST_F(FlagMoves, ChooseAHalfByTheFirstChannel)
-{
-    for (RenderCoreFamily family : kFamilies)
-        for (uint32_t channels : {0xFE, 0x01}) {
-            EmitHarness harness(family);
-            const auto ir = harness.Create(SelectHalfByFirstChannel, 8);
-            const Registers after = harness.Run(*ir, channels);
-            for (uint32_t channel = 0; channel < 8; ++channel)
-                EXPECT_EQ(after.Value(ir->Destination(0), channel),
-                          harness.registers.Value(ir->Source(0), channel % 4 + (channels & 1 ? 0 : 4)));
-        }
-}
-
 TEST_F(FlagMoves, LeaveOutWhatIsInPlace)
 {
     EmitHarness harness(FamA);

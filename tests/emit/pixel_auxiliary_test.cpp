@@ -123,17 +123,13 @@ TEST(PixelAuxiliary, TurnsThePayloadIntoFlags)
             EXPECT_EQ(flag & channels, sign ? 0 : channels);
             EXPECT_EQ(harness.emittedInstructions, 1u);
         }
-        for (IROpcode opcode : {PixelMaskToFlag, PixelMaskOrToFlag}) {
-            EmitHarness harness(family);
-            const auto ir = Create(harness, opcode, width);
-            ir->ExtraDestination(0).reg = 3;
-            uint32_t expected = harness.registers.general[ir->Source(0).reg][7];
-            if (opcode == PixelMaskOrToFlag) {
-                ir->Source(1).element = 3;
-                expected |= harness.registers.general[ir->Source(1).reg][3];
-            }
-            EXPECT_EQ(harness.Run(*ir, 0).flags[3], expected & 0xFFFF);
-        }
+        EmitHarness harness(family);
+        const auto ir = Create(harness, PixelMaskOrToFlag, width);
+        ir->ExtraDestination(0).reg = 3;
+        ir->Source(1).element = 3;
+        const uint32_t expected =
+            harness.registers.general[ir->Source(0).reg][7] | harness.registers.general[ir->Source(1).reg][3];
+        EXPECT_EQ(harness.Run(*ir, 0).flags[3], expected & 0xFFFF);
     });
 }
 
@@ -161,35 +157,6 @@ TEST(PixelAuxiliary, CountsSamplesFromTheFirstOfTheThread)
         for (uint32_t c = 0; c < width; ++c)
             EXPECT_EQ(after.Value(ir->Destination(0), c), header >> c / 4 * 4 & 15);
     });
-}
-
-TEST(PixelAuxiliary, FindsASampleInTheTable)
-{
-    for (uint32_t samples : {2, 4, 8, 16})
-        for (uint32_t sample = 0; sample < samples; ++sample) {
-            EmitHarness harness(FamD);
-            const auto table = harness.Create(PixelSamplePositionTable, 8);
-            table->Source(0).MakeImmediate(samples);
-            table->Destination(0).reg = 30;
-            const auto read = harness.Create(PixelSamplePositionRead, 8);
-            read->Source(1).reg = 30;
-            harness.registers.general[read->Source(0).reg][0] = 0xABCD0000 | sample;
-            LinkedList<CIRInstruction> program;
-            program.Append(table);
-            program.Append(read);
-            const Registers after = harness.Run(program, 0);
-            for (bool isY : {false, true}) {
-                const float offset = FloatOf(after, *read, isY);
-                EXPECT_EQ(offset, static_cast<float>(SampleOffset(samples, sample, isY)) / 16);
-                EXPECT_LE(std::fabs(offset), 0.5f) << "samples lie in their pixel";
-            }
-        }
-    EmitHarness harness(FamD);
-    const auto table = harness.Create(PixelSamplePositionTable, 8);
-    table->Source(0).MakeImmediate(3);
-    EXPECT_EQ(table->EmitNativeCode(harness.emitter), ErrorCode::Failure);
-    const Emission early(FamC);
-    EXPECT_FALSE(CreateInstruction(early, PixelSamplePositionTable, 8, {}));
 }
 
 TEST(PixelAuxiliary, AsksForWeightsElsewhere)

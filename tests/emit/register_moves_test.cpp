@@ -207,7 +207,6 @@ TEST(HalfRegisterMoves, ServeThePatchesApart)
     } kMoves[] = {
         {HalfRegisterBroadcast, [](const auto& from, uint32_t dword) { return from[dword / 4]; }},
         {HalfRegisterReplicate, [](const auto& from, uint32_t dword) { return from[dword / 4 * 4 + 2]; }},
-        {HalfRegisterAddHigh, [](const auto& from, uint32_t dword) { return from[dword] + dword / 4 * 16; }},
     };
     for (RenderCoreFamily family : kFamilies)
         for (const auto& move : kMoves)

@@ -505,9 +505,8 @@ void MovedInstruction::CheckOthers(const Outcome& outcome, const Places& places)
     const uint32_t registers = static_cast<uint32_t>(sizeof(Registers::general)) / registerBytes_;
     for (uint32_t place = 0; place < registers; ++place) {
         const bool isWritten = std::ranges::any_of(operands_, [&](const Operand& operand) {
-            const bool isChanged = (ir_->opcode == IROpcode::RegisterArrayWrite ||
-                                    ir_->opcode == IROpcode::ScalarWriteElement) &&
-                                   operand.operand == &ir_->Source(0);
+            const bool isChanged =
+                ir_->opcode == IROpcode::RegisterArrayWrite && operand.operand == &ir_->Source(0);
             return (operand.destination != kNowhere || isChanged) && !operand.isFlag &&
                    place - places[operand.name] < operand.operand->span;
         });

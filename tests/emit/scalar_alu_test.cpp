@@ -303,20 +303,6 @@ TEST(ScalarMultiplyWide, TakesWholeConstants)
     }
 }
 
-// The register that the driver asks for is the one that the last write named.
-TEST(ScalarWriteElement, ChangesOneElement)
-{
-    EmitHarness harness(FamD);
-    harness.FillRandom();
-    const RefPtr<CIRInstruction> ir = harness.Create(ScalarWriteElement, 8);
-    ir->Source(0).element = 3;
-    ir->Source(1).element = 6;
-    Registers expected = harness.registers;
-    expected.general[ir->Source(0).reg][3] = expected.general[ir->Source(1).reg][6];
-    EXPECT_EQ(harness.Run(*ir).ChangesSince(expected), "");
-    EXPECT_EQ(harness.emitter.writtenRegister, ir->Source(0).reg);
-}
-
 // Offsets that grow in equal steps come from packed digits.
 TEST(ScalarConstantVector, TakesFewInstructionsForSteps)
 {

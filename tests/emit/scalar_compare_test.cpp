@@ -20,7 +20,7 @@ TEST(ScalarCompare, ObeysAPredicateInAnyRegister)
         for (const bool inHalves : {false, true}) {
             OperationHarness harness(family);
             harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, inHalves);
-            for (const IROpcode opcode : {ScalarCompare, ScalarCompareS16, ScalarCompareIntoMaskU32})
+            for (const IROpcode opcode : {ScalarCompare, ScalarCompareS16})
                 for (uint32_t round = 0; round < 64; ++round) {
                     const uint32_t width = round & 1 ? 8 : 16;
                     const auto ir = harness.CreateFor(opcode, width, true);
@@ -46,20 +46,6 @@ TEST(ScalarCompare, WritesMasksOfNarrowValuesInHalves)
                 source.packing = Packing::Word;
             harness.Run(*ir);
             EXPECT_EQ(harness.emittedInstructions, isMixedApart && hasResult ? 2u : 1u);
-        }
-}
-
-TEST(ScalarCompare, JoinsTheMasksOfTwoHalves)
-{
-    for (const RenderCoreFamily family : {FamA, FamD})
-        for (const uint32_t width : {8, 16}) {
-            EmitHarness harness(family);
-            const auto ir = harness.Create(ScalarMoveMask, width, {.registers = width / 8});
-            const auto& general = harness.registers.general;
-            auto expected = general[ir->Source(1).reg];
-            const uint32_t first = general[ir->Source(0).reg][0], second = general[ir->Source(0).reg + 1][0];
-            expected[7] = width == 8 ? first : (first & 0xFF) | (second & 0xFF) << 8;
-            EXPECT_EQ(harness.Run(*ir, kSomeChannels).general[ir->Destination(0).reg], expected);
         }
 }
 

@@ -124,29 +124,5 @@ TEST(ScratchArray, KeepsAVec4ForEachVertex)
                 }
 }
 
-TEST(ScratchArray, TakesRunsOfRegisters)
-{
-    for (RenderCoreFamily family : kFamilies)
-        for (uint32_t width : {4, 8, 16})
-            for (uint32_t count : {1, 2, 7})
-                for (bool isIndexed : {false, true}) {
-                    SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << width << ", "
-                                                    << count << " registers, indexed " << isIndexed);
-                    ScratchArrays harness(family, width);
-                    const auto write =
-                        harness.Create(isIndexed ? ScratchBlockWriteIndexed : ScratchBlockWrite, count);
-                    uint32_t first = ScratchArrays::kElement * std::min(width, 8u);
-                    if (isIndexed) {
-                        harness.Dwords(harness.registers, write->Source(2).reg)[0] = 14;
-                        first += 4 * 14;
-                    }
-                    std::vector<uint32_t> expected = harness.Memory();
-                    std::copy_n(harness.Dwords(harness.registers, write->Source(1).reg),
-                                count * std::min(width, 8u), expected.begin() + first);
-                    harness.Run(*write);
-                    EXPECT_EQ(harness.Memory(), expected);
-                }
-}
-
 } // namespace
 } // namespace OXA::TestTools

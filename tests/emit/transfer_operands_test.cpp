@@ -43,7 +43,6 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
              Case{RoundingModeUp, 8, {}, " = "},
              Case{AddressTableRead, 8, {.sources = 2, .arrayRegisters = 4}, "1 = 1 4 1 1 1"},
              Case{AddressTableBuild, 8, {.sources = 9, .arrayRegisters = 4}, "4 = 1 1 1 1 1 1 1 1 1"},
-             Case{RegisterListRead, 16, {.registers = 2, .sources = 3}, "2 = 2 2 2 2"},
              Case{RegisterArrayRead, 16, {.registers = 2, .arrayRegisters = 6}, "2 = 2 6"},
              Case{RegisterArrayReplace, 8, {.predicated = true, .arrayRegisters = 6}, "6 1 = 6 1 1; 1"},
              // Header, offsets, immediate, address, index; the payload has header and offsets.
@@ -54,7 +53,6 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
              Case{BoundScatteredRead, 8, {}, "1 1 = 1 0"},
              Case{BoundBlockRead, 4, {.registers = 4}, "4 2 = 2 0"},
              Case{SamplerLoad, 16, {.registers = 8}, "8 2 = 2 0"},
-             Case{ScratchBlockWriteIndexed, 4, {.registers = 2}, "4 = 2 2 2 0"},
              Case{ScratchScatteredWrite, 16, {.registers = 2}, "5 = 1 2 2 0"},
              Case{RegisterSplitHalves, 16, {.registers = 1}, "1 1 = 2"},
              Case{RegisterJoin, 16, {.registers = 2, .parts = 3}, "6 = 2 2 2"},
@@ -67,7 +65,7 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
         ForEachAllocationFailure([&] { CreateInstruction(home, c.opcode, c.width, c.arguments); });
     }
     EXPECT_FALSE(CreateInstruction(home, RegisterSplit, 8, {.parts = 300}));
-    EXPECT_FALSE(CreateInstruction(home, RegisterListRead, 8, {.sources = 0x10000}));
+    EXPECT_FALSE(CreateInstruction(home, AddressTableBuild, 8, {.sources = 0x10000}));
 }
 
 TEST(TransferOperands, CarryConstantsToTheirDestinations)

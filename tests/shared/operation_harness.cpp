@@ -313,7 +313,7 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
             const Place place(emitter, ir, destination, operand.type, element);
             const uint64_t value = place.In(after);
             OperationResult expected = meaning.compute(run, element);
-            if ((!isEach || takesPart(element)) && expected.isWritten) {
+            if (!isEach || takesPart(element)) {
                 OperationResult other = meaning.compute(flushed, element);
                 other.values[r] = WithoutDenormal(operand.type, other.values[r]);
                 if (!IsAsGood(meaning, r, value, expected) &&

@@ -147,27 +147,6 @@ constexpr uint32_t Quad(uint32_t element) { return element & ~3u; }
 // --- Mask words: the low word of a header's last dword has a bit a channel.
 
 constexpr uint32_t kMaskDword = 7;
-constexpr U ChannelBit(const OperationRun& run, uint32_t channel)
-{
-    return 1u << ((run.firstChannel + channel) & 15);
-}
-// A copy of the header in which some channels lose their bit.
-template <class Leaves>
-U WithoutChannels(const OperationRun& run, U dword, uint32_t element, uint32_t width, Leaves leaves)
-{
-    for (uint32_t channel = 0; element == kMaskDword && channel < width; ++channel)
-        if (run.executing >> channel & 1 && leaves(channel))
-            dword &= ~ChannelBit(run, channel);
-    return dword;
-}
-// Channels for which the comparison holds are discarded.
-template <class T>
-constexpr auto kCompareIntoMask = [](All<T> a, All<T> b, All<U, Extent::Register> header, Element element,
-                                     Comparison comparison, const OperationRun& run) {
-    return Whole<U>{WithoutChannels(run, header[element], element, run.width, [&](uint32_t channel) {
-        return EvaluateComparison(a[channel], b[channel], comparison);
-    })};
-};
 
 // --- Sums over channels.
 
@@ -297,9 +276,6 @@ const Row kCompares[] = {
          return part(0) | part(16);
      },
      FamC},
-    {SCALAR(CompareIntoMask), kCompareIntoMask<F>},
-    {SCALAR(CompareIntoMaskS32), kCompareIntoMask<S>},
-    {SCALAR(CompareIntoMaskU32), kCompareIntoMask<U>},
 };
 
 const Row kFloats[] = {
@@ -623,19 +599,10 @@ const Row kAcrossChannels[] = {
         Element i) {
          return Whole<U>{std::array<U, 8>{a, b, c, d, e, f, g, h}[i]};
      }},
-    // Words lie side by side in the source.
-    {SCALAR(WidenWords),
-     [](All<U, Extent::Register> words, Element i) {
-         return Whole<U, Extent::TwoRegisters>{words[i / 2] >> 16 * (i % 2) & 0xFFFF};
-     }},
 
     {SCALAR(PrefixSum),
      [](All<U> a, Element i, const OperationRun& run) {
          return PrefixSum(run, i, [&](uint32_t channel) { return a[channel]; });
-     }},
-    {SCALAR(PrefixSumImmediate),
-     [](Constant<kSmall> a, Element i, const OperationRun& run) {
-         return PrefixSum(run, i, [&](uint32_t) { return U{a}; });
      }},
     {SCALAR(PrefixSumMasked),
      [](All<U> a, All<U> bit, All<U, Extent::Register> header, Element i, const OperationRun& run) {
@@ -643,20 +610,8 @@ const Row kAcrossChannels[] = {
              return MaskWord(header) >> (bit[channel] & 31) & 1 ? a[channel] : 0;
          });
      }},
-    {SCALAR(PrefixSumImmediateMasked),
-     [](All<U> bit, All<U, Extent::Register> header, Constant<kSmall> a, Element i, const OperationRun& run) {
-         return PrefixSum(run, i, [&](uint32_t channel) {
-             return MaskWord(header) >> (bit[channel] & 31) & 1 ? U{a} : 0;
-         });
-     }},
     // The second source is one value for all channels.
     {SCALAR(OffsetUpdate), [](U a, All<U> base, U back) { return a + base[0] - back; }},
-    {SCALAR(OffsetUpdateIfFlagged),
-     [](U a, All<U> base, U back, U condition) {
-         return condition ? std::optional(a + base[0] - back) : std::nullopt;
-     }},
-    {SCALAR(OffsetUpdateIfCounted),
-     [](U a, All<U> base, U count, U) { return count ? std::optional(a + base[0] - count) : std::nullopt; }},
 
     // c0 x + c1 y + c3, with the x and y of eight channels in alternating registers.
     {SCALAR(Plane),
@@ -677,17 +632,6 @@ const Row kThreadState[] = {
          const U keeps = i == kMaskDword ? (a[i] & b[i] & c[i] & d[i]) | 0xFFFF0000 : ~0u;
          return Whole<U>{i == kMaskDword ? (header[i] & 0xFFFF0000) | (keeps & 0xFFFF) : header[i]};
      }},
-    {SCALAR(ClearExecutingInMask),
-     [](All<U, Extent::Register> header, Element i, const OperationRun& run) {
-         return Whole<U>{WithoutChannels(run, header[i], i, run.width, [](uint32_t) { return true; })};
-     }},
-    // Sixteen channels bring the words of two masks together: a byte each.
-    {SCALAR(MoveMask),
-     [](All<U> masks, All<U, Extent::Register> old, Element i, const OperationRun& run) {
-         const U joined = run.width == 8 ? masks[0] : (masks[0] & 0xFF) | (masks[8] & 0xFF) << 8;
-         return Whole<U>{i == kMaskDword ? joined : old[i]};
-     },
-     InSequence},
     // Threads of a group have scratch memory of 2^n KB each; the header was made for n + 1 of them.
     {SCALAR(ScratchHeader),
      [](All<U, Extent::Register> header, Element i) {
@@ -715,9 +659,6 @@ const Row kThreadState[] = {
     {SCALAR(ReadFixedRegister),
      [](Constant<kElements> reg, Element i, const OperationRun& run) { return run.file[8 * reg + i]; },
      NumberedFile::General},
-    // Into the element that source 0 names.
-    {SCALAR(WriteElement),
-     [](All<U, Extent::Register>, All<U, Extent::Register> written) { return written[0]; }, FamC, InSequence},
 };
 
 #undef BOTH

@@ -46,7 +46,6 @@ struct OperationResult
 {
     std::array<uint64_t, 2> values{};
     bool flag = false;
-    bool isWritten = true; // otherwise the destinations keep what they hold
     double summand = 0; // the largest number that was rounded on the way: the result is no more exact than it
 };
 
@@ -56,14 +55,10 @@ enum class Extent : uint8_t
     Channels,      // one a channel
     TwiceChannels, // two a channel
     Register,      // eight dwords
-    TwoRegisters,
 };
 constexpr uint32_t ElementsOf(Extent extent, uint32_t width)
 {
-    constexpr uint32_t kFixed[] = {0, 0, 8, 16};
-    return extent == Extent::Channels        ? width
-           : extent == Extent::TwiceChannels ? 2 * width
-                                             : kFixed[uint32_t(extent)];
+    return extent == Extent::Channels ? width : extent == Extent::TwiceChannels ? 2 * width : 8;
 }
 
 struct OperandMeaning

@@ -8,8 +8,7 @@
 //
 // and anywhere among them: Flag, Comparison, Element (the channel's index) and const OperationRun&.
 // Results: a number; Exact where the integer may saturate; Truth of a compare; WithFlag; a pair where there
-// are two destinations; an optional where a channel may keep its value; Whole where every element of a
-// register is written, whatever the channels.
+// are two destinations; Whole where every element of a register is written, whatever the channels.
 #pragma once
 
 #include "shared/operation_meanings.h"
@@ -17,7 +16,6 @@
 #include <bit>
 #include <cmath>
 #include <limits>
-#include <optional>
 #include <type_traits>
 #include <utility>
 
@@ -232,7 +230,7 @@ struct Sum
     double value;
     double largestSummand;
 };
-template <class T, Extent kExtent = Extent::Register>
+template <class T>
 struct Whole
 {
     T value;
@@ -324,23 +322,13 @@ struct ResultOf<std::pair<A, B>>
     }
 };
 template <class T>
-struct ResultOf<std::optional<T>>
-{
-    static void Describe(OperationMeaning& meaning) { meaning.results.push_back({.type = DataTypeOf<T>()}); }
-    static void Put(OperationResult& result, uint32_t index, const std::optional<T>& value, bool)
-    {
-        result.isWritten = value.has_value();
-        result.values[index] = value ? ToRaw(*value) : 0;
-    }
-};
-template <class T, Extent kExtent>
-struct ResultOf<Whole<T, kExtent>>
+struct ResultOf<Whole<T>>
 {
     static void Describe(OperationMeaning& meaning)
     {
-        meaning.results.push_back({.type = DataTypeOf<T>(), .extent = kExtent});
+        meaning.results.push_back({.type = DataTypeOf<T>(), .extent = Extent::Register});
     }
-    static void Put(OperationResult& result, uint32_t index, Whole<T, kExtent> whole, bool)
+    static void Put(OperationResult& result, uint32_t index, Whole<T> whole, bool)
     {
         result.values[index] = ToRaw(whole.value);
     }

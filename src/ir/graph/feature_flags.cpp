@@ -45,7 +45,6 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::Broadcast, IsAny(opcode, {BroadcastElementAligned, BroadcastElement, BroadcastQuad}));
     add(IRFeature::CombinableLoad, opcode == Vec4LoadTexel);
     add(IRFeature::BatchCandidate, kind == IRKind::Sample || kind == IRKind::RenderTargetWrite);
-    add(IRFeature::BatchCandidateToo, kind == IRKind::Sample || kind == IRKind::RenderTargetWrite);
     add(IRFeature::PlaneEquation, opcode == ScalarPlane);
     add(IRFeature::ControlFlow, kind == IRKind::ControlFlow);
     add(IRFeature::Goto, IsAny(opcode, {GotoConditional, Goto, GotoJoin}));
@@ -127,8 +126,6 @@ struct Rule
 };
 
 constexpr Rule kRules[] = {
-    {IRFeature::MaskResult, [](IROpcode, IRKind kind) { return kind == IRKind::ScalarCompare; },
-     [](const CIRInstruction& ir) { return ir.HasFullSpecialDestinations(); }},
     {IRFeature::TypedOperands, IsAnything, [](const CIRInstruction& ir) { return ir.HasTypedOperand(); }},
     {IRFeature::PlainAdd,
      [](IROpcode opcode, IRKind) {

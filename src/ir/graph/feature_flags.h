@@ -34,14 +34,12 @@ enum class IRFeature : uint8_t
     MovesOrPhis,
     RemovableRead, // a surface read without side effects
     TypedOperands,
-    BatchCandidateToo, // always set with BatchCandidate, cleared on its own
-    LongLatency,       // vec4 form, or operations worth moving away from their users
+    LongLatency, // vec4 form, or operations worth moving away from their users
     SynchronisedMemory,
     SeveralBlocks,       // some function has more than one
     PrivateMemoryAccess, // to arrays of a work item, which may fit in registers
 
     UnalignedAccess = 32, // a compute access whose offset is not proved aligned yet
-    MaskResult,           // a compare into a mask word
     EarlyEndOfThread,     // before the block that all paths reach
     MaskedEndOfThread,    // an output write that ends the thread and carries a mask
     SecondIndexPreferred, // a thread group is better laid along y

@@ -18,8 +18,7 @@ bool ContinuesGroup(const CIRInstruction* instruction)
         SharedMemoryStateLoad,      DenormModeFlush,           DenormModeKeep,
         ProfilingStartMode1,        ProfilingStartMode2,       ProfilingStartMode4,
         ProfilingStoreValueKind16,  ProfilingStoreValueKind32, ProfilingStoreValueKind64,
-        ProfilingStartMode1Compute, ScalarScratchHeader,       ComputeMaskNineBits,
-        ComputeKeepAlive,
+        ProfilingStartMode1Compute, ScalarScratchHeader,
     };
     return instruction && std::ranges::find(kOpcodes, instruction->opcode) != std::end(kOpcodes);
 }

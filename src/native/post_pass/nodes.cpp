@@ -92,23 +92,6 @@ bool IsBatched(const Candidate& run)
     return IsSend(previous.Opcode()) && previous.GetThreadControl() == ThreadControl::KeepWithNext;
 }
 
-bool TouchesFlag(const CNativeDecoder& instruction)
-{
-    return instruction.Opcode() == Move && instruction.GetChannels() == 1 &&
-           Reads(instruction, 0, ArchitectureRegister::Flag) &&
-           Writes(instruction, ArchitectureRegister::Null);
-}
-// The last write of a pixel, behind reads that wait for the flags.
-bool WaitForFlags(const Candidate& run)
-{
-    if (!TouchesFlag(run.First()) || run.Previous().IsAnySend())
-        return false;
-    const CNativeDecoder& next = run.Next();
-    return TouchesFlag(next) ||
-           (next.Opcode() == SendChecked && next.GetSendTarget() == MessageTarget::RenderTarget &&
-            NativeFields::kEndOfThread.Read(next.Instruction()));
-}
-
 bool SetsFloatMode(const CNativeDecoder& instruction)
 {
     return (instruction.Opcode() == And || instruction.Opcode() == Or) && HasImmediate(instruction, 1) &&
@@ -147,8 +130,11 @@ struct Rule
     bool (*continues)(const Candidate&);
     bool isWhole; // what members change, they change back
 };
-constexpr Rule kRules[] = {{IsMathSequence, true}, {ArePaired, false},    {ShareDescriptor, false},
-                           {IsBatched, false},     {WaitForFlags, false}, {IsConditionSequence, false}};
+constexpr Rule kRules[] = {{IsMathSequence, true},
+                           {ArePaired, false},
+                           {ShareDescriptor, false},
+                           {IsBatched, false},
+                           {IsConditionSequence, false}};
 
 // Most instructions begin none of these runs, whatever follows them.
 bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts, uint32_t first)
@@ -157,7 +143,7 @@ bool MayBeginRun(const SBlockCode& code, std::span<const InstructionFacts> facts
         return true;
     code.decoder.Decode(code.instructions[first]);
     return code.decoder.GetDependencyControl() != DependencyControl::Normal ||
-           BeginsMathSequence(code.decoder) || TouchesFlag(code.decoder);
+           BeginsMathSequence(code.decoder);
 }
 
 void Append(SNode& node, const InstructionFacts& facts, uint32_t cycles)

@@ -44,10 +44,7 @@ bool WritesAllChannels(const CIRInstruction& ir, uint32_t destination, uint32_t 
 
 } // namespace
 
-bool UsesWholeFlag(const CIRInstruction& ir)
-{
-    return ir.noMask || ir.HasFullSpecialDestinations() || ir.Has(IRTrait::WholeFlags);
-}
+bool UsesWholeFlag(const CIRInstruction& ir) { return ir.noMask || ir.Has(IRTrait::WholeFlags); }
 
 CSpillCode::CSpillCode(CIRProgram& program, const CRegisterGroupSet& groups, const CSpillCosts& costs,
                        const CConstantDefinitions* constants, const SSpillRequest& request,

@@ -122,9 +122,9 @@ bool CUseHalvesPass::HasOnlyHalves(const CIRSample& sample)
 bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 {
     SIRDestination& texel = sample.Destination(0);
-    if (!HasPackedHalves(sample.home.platform) || sample.IsPredicated() ||
-        sample.sampling.status != Sampling::Status::None || sample.sampling.returnsIntegers ||
-        !texel.IsRegister() || sample.ReturnsHalves() || !HasOnlyHalves(sample))
+    if (!HasPackedHalves(sample.home.platform) || sample.sampling.status != Sampling::Status::None ||
+        sample.sampling.returnsIntegers || !texel.IsRegister() || sample.ReturnsHalves() ||
+        !HasOnlyHalves(sample))
         return false;
     MakeDenseHalf(texel, 1);
     texel.span = static_cast<uint8_t>(sample.ResponseRegisters());

@@ -25,18 +25,6 @@ void ReplicateElement(EmitContext& code)
             .Src(code.Source(0).Plain().Rows(kHalf, kHalf, 0));
 }
 
-// Addresses of the first half, and the same in the second.
-void AddHalf(EmitContext& code)
-{
-    const NativeOperand result = code.Destination(0).Plain(), value = code.Source(0).Plain();
-    const uint32_t bytes = kHalf * sizeof(uint32_t);
-    code.SetUp(NativeOpcode::Move, NativeType::U32, 2 * kHalf).Dst(result).Src(value);
-    code.SetUp(NativeOpcode::Add, NativeType::U32, kHalf)
-        .Dst(result.At(kHalf))
-        .Src(result.At(kHalf))
-        .Src(Immediate(bytes).As(NativeType::U16));
-}
-
 } // namespace
 
 ErrorCode CIRHalfRegisterMove::Initialize(const SIRArguments& arguments)
@@ -54,8 +42,6 @@ void CIRHalfRegisterMove::Emit(EmitContext& code)
         return FillHalves(code);
     case IROpcode::HalfRegisterReplicate:
         return ReplicateElement(code);
-    case IROpcode::HalfRegisterAddHigh:
-        return AddHalf(code);
     default:
         return code.Fail();
     }

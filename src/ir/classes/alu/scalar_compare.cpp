@@ -1,7 +1,6 @@
 #include "ir/classes/alu/scalar_compare.h"
 
 #include "ir/classes/alu/fold/vec4_constant.h"
-#include "ir/classes/alu/header_mask.h"
 #include "ir/constants.h"
 #include "ir/emit/emit_flags.h"
 #include "ir/operand_layout.h"
@@ -17,56 +16,9 @@ namespace {
 using enum IROpcode;
 
 constexpr SIROperandLayout kLayouts[] = {
-    // Behind the values stands the header whose copy the destination becomes.
-    {{ScalarCompareIntoMask, ScalarCompareIntoMaskU32},
-     {1},
-     {kValue, kValue, 1},
-     PredicateSource::Never,
-     {},
-     {1}},
-    {ScalarMoveMask, {1}, {kValue, 1}, PredicateSource::Never},
     {ScalarCompareF16Pair, {kValue}, {kValue, kValue}, PredicateSource::Never, {}, {1}},
-    {ScalarClearExecutingInMask, {1}, {1}, PredicateSource::Never, {}, {1}},
 };
 static_assert(IsOrdered(kLayouts));
-
-// Takes out of the mask word the channels whose flag `setFlags` sets.
-template <class SetFlags>
-void ClearInMask(EmitContext& code, uint32_t header, SetFlags setFlags)
-{
-    if (!code.Require(code.ir.width <= 16))
-        return;
-    const uint32_t number = code.ir.ExtraDestination(0).reg;
-    const NativeOperand flag = code.Flag(number), mask = MaskWord(code.Destination(0));
-    const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::U16, 1); };
-    CopyHeader(code, header);
-    step(NativeOpcode::Move).Dst(flag).Src(Immediate(0).As(ImmediateType::U16));
-    setFlags(number);
-    step(NativeOpcode::Or).Dst(mask).Src(flag).Src(mask);
-    step(NativeOpcode::Xor).Dst(mask).Src(flag).Src(mask);
-}
-
-// Sixteen channels bring the words of two masks together: a byte each.
-void EmitMoveMask(EmitContext& code)
-{
-    if (!code.Require(code.ir.width <= 16))
-        return;
-    CopyHeader(code, 1);
-    const NativeOperand header = code.Destination(0);
-    const NativeOperand first = code.Source(0), second = code.Source(0, 1);
-    const auto move = [&code] { return code.SetUp(NativeOpcode::Move, NativeType::U32, 1); };
-    if (code.ir.width == 8) {
-        move()
-            .Dst(GeneralRegister(header.reg, kMaskDword))
-            .Src(GeneralRegister(first.reg).Element(first.element));
-        return;
-    }
-    const auto lowByte = [](const NativeOperand& mask) {
-        return GeneralRegister(mask.reg).As(NativeType::U8).Element(4 * mask.element);
-    };
-    move().Dst(GeneralRegister(header.reg, kMaskDword)).Src(lowByte(first));
-    move().Dst(GeneralRegister(header.reg, 4 * kMaskDword + 1).As(NativeType::U8)).Src(lowByte(second));
-}
 
 } // namespace
 
@@ -135,12 +87,6 @@ bool CIRScalarCompare::IsWidthLimited() const
     });
 }
 
-uint32_t CIRScalarCompare::GetDestinationFootprint(uint32_t destination, uint32_t part) const
-{
-    return HasFullSpecialDestinations() ? Footprint::kWhole
-                                        : CIRInstruction::GetDestinationFootprint(destination, part);
-}
-
 // Where the flag takes over the predicate's register, nothing has to be copied.
 SIRTie CIRScalarCompare::GetTiedSource(uint32_t destination, uint32_t offset) const
 {
@@ -154,8 +100,7 @@ SIRTie CIRScalarCompare::GetTiedSource(uint32_t destination, uint32_t offset) co
 // A constant becomes the immediate of source 1, and with two of them the flag is known.
 ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
 {
-    const bool isPlain = IsPlainCompare(opcode);
-    if (!isPlain && (opcode < ScalarCompareIntoMask || opcode > ScalarCompareIntoMaskU32))
+    if (!IsPlainCompare(opcode))
         return ErrorCode::Success;
     const IRDataType type = GetSourceDataType(0);
     const auto find = [&](uint32_t source) -> std::optional<uint32_t> {
@@ -174,8 +119,7 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
     else if (first && changesPlaces)
         CompareWithImmediate(0, *first, folding);
 
-    const bool isKnown =
-        isPlain && first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
+    const bool isKnown = first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
     const std::optional<bool> holds = DecideComparison(type, *first, *second, comparison);
@@ -189,20 +133,7 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
 
 void CIRScalarCompare::Emit(EmitContext& code)
 {
-    switch (opcode) {
-    case ScalarCompareF16Pair:
-        return EmitHalfPairs(code);
-    case ScalarCompareIntoMask:
-    case ScalarCompareIntoMaskS32:
-    case ScalarCompareIntoMaskU32:
-        return EmitIntoMask(code);
-    case ScalarMoveMask:
-        return EmitMoveMask(code);
-    case ScalarClearExecutingInMask:
-        return ClearInMask(code, 0, [&code](uint32_t flag) { SetFlagsOfEnabledChannels(code, flag, true); });
-    default:
-        return EmitCompare(code);
-    }
+    opcode == ScalarCompareF16Pair ? EmitHalfPairs(code) : EmitCompare(code);
 }
 
 // A native instruction names one flag register: a predicated compare tests the one that it sets. So the
@@ -244,16 +175,6 @@ void CIRScalarCompare::EmitHalfPairs(EmitContext& code)
                 .Dst(PartOf(code.Destination(0), NativeType::F16, half))
                 .Src(PartOf(code.Source(0), NativeType::F16, half))
                 .Src(PartOf(code.Source(1), NativeType::F16, half));
-    });
-}
-
-void CIRScalarCompare::EmitIntoMask(EmitContext& code)
-{
-    const Form form = GetForm();
-    ClearInMask(code, 2, [&](uint32_t flag) {
-        code.ForEachPart(IsWidthLimited() ? 8 : 16, [&] {
-            code.Op(form.opcode, form.type).Condition(form.condition, flag).Dst(code.Null()).Src(0).Src(1);
-        });
     });
 }
 

@@ -1,5 +1,4 @@
-// ScalarCompare: compares one value a channel into a flag register, the extra destination, or into
-// the word of a message header that says which channels take part.
+// ScalarCompare: compares one value a channel into a flag register, the extra destination.
 #pragma once
 
 #include "ir/classes/alu/compare.h"
@@ -37,7 +36,6 @@ public:
     {
         return predicated_ || CIRInstruction::RequiresDistinctDestination();
     }
-    uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 
     bool IsPredicated() const override { return predicated_; }
@@ -55,7 +53,6 @@ protected:
 private:
     void EmitCompare(EmitContext& code);
     void EmitHalfPairs(EmitContext& code);
-    void EmitIntoMask(EmitContext& code);
 };
 
 } // namespace OXA

@@ -10,8 +10,6 @@ namespace {
 using enum IROpcode;
 using enum PredicateSource;
 
-void EmitNothing(EmitContext&) {}
-
 enum class Lanes : uint8_t
 {
     Own, // the channels that the program enables
@@ -28,13 +26,7 @@ struct Row
 
 using enum Generation;
 constexpr Row kEmitters[] = {
-    {ComputeMultiplyAddWord, EmitMultiplyAddWord, FamA, Lanes::Own},
     {ComputeWidenWord, EmitWidenWord, FamA, Lanes::Own},
-    {ComputeHighestLaneOffset, EmitHighestLaneOffset},
-    {ComputeIndirectRead, EmitIndirectRead},
-    {ComputeCompareNotEqualToFlag, EmitCompareNotEqualToFlag, FamA, Lanes::Own},
-    {ComputeMaskNineBits, EmitMaskNineBits},
-    {ComputeKeepAlive, EmitNothing},
     {ComputeHeaderClearOffset, EmitHeader},
     {ComputeMessageHeader, EmitHeader},
     {ComputeScaledIndex, EmitScaledIndex, FamA, Lanes::Own},
@@ -91,13 +83,7 @@ constexpr auto LayoutsWith()
 {
     // clang-format off
     return std::to_array<SIROperandLayout>({
-        {ComputeMultiplyAddWord,                                    {kValue}, {kValue, kValue, 1}},
         {ComputeWidenWord,                                          {kValue}, {1}},
-        {ComputeHighestLaneOffset,                                  {1}, {}, Never, {1}},
-        {ComputeIndirectRead,                                       {1}, {kValue, 1}},
-        {ComputeCompareNotEqualToFlag,                              {}, {kValue, 1}, Never, {1}, {1}},
-        {ComputeMaskNineBits,                                       {1}, {1}},
-        {ComputeKeepAlive,                                          {}, {1, 1}},
         {{ComputeHeaderClearOffset, ComputeMessageHeader},          {1}, {1}},
         {ComputeScaledIndex,                                        {kValue}, {1, kValue, kNoRegister}},
         {ComputeScaledIndexWord,                                    {kValue}, {1, 1, 1, 1}},

@@ -1,9 +1,6 @@
 // ComputeSetup: small computations that compute programs need round their threads and messages.
 // Each opcode has a row of operands and one with its emitter; the other files here are grouped by what they
 // make.
-//
-// Nothing writes to its sources. So ComputeHighestLaneOffset and ComputeIndirectRead have destinations for
-// what they find, one element for all lanes, and the thread's header keeps its own.
 #pragma once
 
 #include "ir/classes/factories.h"

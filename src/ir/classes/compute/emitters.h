@@ -7,13 +7,8 @@ namespace OXA {
 
 using ComputeEmitter = void(EmitContext& code);
 
-// thread_values.cpp: where a lane stands among all, and loops over lanes with equal values
-ComputeEmitter EmitMultiplyAddWord;
+// thread_values.cpp: where a lane stands among all
 ComputeEmitter EmitWidenWord;
-ComputeEmitter EmitHighestLaneOffset;
-ComputeEmitter EmitIndirectRead;
-ComputeEmitter EmitCompareNotEqualToFlag;
-ComputeEmitter EmitMaskNineBits;
 ComputeEmitter EmitScaledIndex;
 ComputeEmitter EmitScaledIndexWord;
 

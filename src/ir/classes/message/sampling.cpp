@@ -60,7 +60,6 @@ CIRSample::CIRSample(const SIRHome& home, IROpcode opcode, uint32_t width, const
     : CIRMessage(home, TraitsOf(opcode).kind, opcode, width), form_(FindSamplerForm(opcode, home.generation)),
       vec4Form_(FindVec4SamplerForm(opcode, home.generation)), registersPerValue_(arguments.registers)
 {
-    predicated_ = arguments.predicated;
     if (arguments.sampling)
         sampling = *arguments.sampling;
 }
@@ -106,7 +105,7 @@ bool CIRSample::NeedsHeader() const
     if (form_->returnsFirst)
         return false;
     return !NeedsNoMask(home.generation, ComponentsReturned()) || form_->parameters.empty() ||
-           sampling.asksHeader || predicated_ || sampling.goesToTarget || sampling.status != Status::None ||
+           sampling.asksHeader || sampling.goesToTarget || sampling.status != Status::None ||
            sampling.gatheredComponent || sampling.offsets != std::array<int8_t, 3>{} ||
            (sampling.stage == SHADER_TYPE::Compute &&
             home.hardware.Has(Workaround::ComputeSampleNeedsHeader)) ||
@@ -143,8 +142,8 @@ uint8_t CIRSample::GetResultChannels() const
     const bool isShorter =
         home.generation >= Generation::FamD || (!home.hardware.Has(Workaround::KeepsMaskedSampleChannels) &&
                                                 (home.generation == Generation::FamC || width == 16));
-    const bool isPlain = !IsVec4() && !form_->returnsFirst && sampling.status == Status::None &&
-                         !sampling.goesToTarget && !predicated_;
+    const bool isPlain =
+        !IsVec4() && !form_->returnsFirst && sampling.status == Status::None && !sampling.goesToTarget;
     return isShorter && isPlain ? sampling.components : 0;
 }
 
@@ -155,7 +154,7 @@ uint8_t CIRSample::ComponentsWorthAsking(uint8_t read) const
     // Parameters of so many registers go with all components.
     constexpr uint32_t kFullPayload = 8;
     const bool pays = hasHeader_ || std::popcount(read) <= 2;
-    return pays && parameters_ * RegistersPerParameter() != kFullPayload ? read : kAllComponents;
+    return pays && parameters_ * registersPerValue_ != kFullPayload ? read : kAllComponents;
 }
 
 RefPtr<CIRInstruction> CIRSample::WithComponents(uint8_t components) const
@@ -236,7 +235,7 @@ uint32_t CIRSample::PayloadRegisters() const
 
 ErrorCode CIRSample::Initialize(const SIRArguments&)
 {
-    const bool hasMessage = IsVec4() ? vec4Form_ && !predicated_ : form_ != nullptr;
+    const bool hasMessage = IsVec4() ? vec4Form_ != nullptr : form_ != nullptr;
     const bool hasStatus = !IsVec4() && home.generation == Generation::FamD;
     const bool hasTargets = !IsVec4() && home.generation >= Generation::FamC;
     if (!hasMessage || (sampling.status != Status::None && !hasStatus) ||
@@ -248,9 +247,8 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
     if (PayloadRegisters() > LongestMessage(width))
         return Refused();
 
-    const ErrorCode status = InitOperands({.sources = static_cast<uint16_t>(HeaderSource() + hasHeader_),
-                                           .destinations = 2,
-                                           .extraSources = predicated_});
+    const ErrorCode status =
+        InitOperands({.sources = static_cast<uint16_t>(HeaderSource() + hasHeader_), .destinations = 2});
     if (!Ok(status))
         return status;
     const auto value = static_cast<uint8_t>(IsVec4() ? 1 : registersPerValue_);
@@ -274,8 +272,7 @@ bool CIRSample::IsEquivalentTo(const CIRInstruction& other) const
 {
     const auto& message = As<CIRSample>(other);
     return sampling == message.sampling && accessVersion == message.accessVersion &&
-           registersPerValue_ == message.registersPerValue_ && predicated_ == message.predicated_ &&
-           predicateInverse_ == message.predicateInverse_;
+           registersPerValue_ == message.registersPerValue_;
 }
 
 IRDataType CIRSample::GetSourceDataType(uint32_t source) const
@@ -318,8 +315,8 @@ ErrorCode CIRSample::UseLevelZero(SIRFolding& folding)
 RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what, uint32_t channels,
                                          uint32_t registersPerValue) const
 {
-    RefPtr<CIRInstruction> copy = CreateInstruction(
-        home, form, channels, {.registers = registersPerValue, .predicated = predicated_, .sampling = &what});
+    RefPtr<CIRInstruction> copy =
+        CreateInstruction(home, form, channels, {.registers = registersPerValue, .sampling = &what});
     if (!copy)
         return {};
     auto& sample = As<CIRSample>(*copy);
@@ -331,8 +328,6 @@ RefPtr<CIRInstruction> CIRSample::CopyAs(IROpcode form, const Sampling& what, ui
     }
     for (uint32_t i = parameters_; i < SourceCount(); ++i)
         sample.Source(i - parameters_ + sample.parameters_) = Source(i);
-    for (uint32_t i = 0; i < ExtraSourceCount(); ++i)
-        sample.ExtraSource(i) = ExtraSource(i);
     if (!what.goesToTarget) {
         sample.Destination(0) = Destination(0);
         sample.Destination(0).span = static_cast<uint8_t>(sample.ResponseRegisters());
@@ -350,7 +345,7 @@ SIRTie CIRSample::GetTiedRegister(uint32_t destination, uint32_t offset) const
     if (destination != 1 || offset < hasHeader_ || parameters_ == 0)
         return {};
     offset -= hasHeader_;
-    uint32_t source = offset / RegistersPerParameter();
+    uint32_t source = offset / registersPerValue_;
     if (IsVec4()) {
         // The coordinates, where all of them come from one source.
         const bool isWhole = vec4Form_->payload.starts_with("0x0y0z0w");
@@ -358,14 +353,7 @@ SIRTie CIRSample::GetTiedRegister(uint32_t destination, uint32_t offset) const
             return {};
         source = 0;
     }
-    if (source >= parameters_)
-        return {};
-    const SIRSource& value = Source(source);
-    if (value.isImmediate || value.elementSelected || value.quadReplicated || value.HasModifier() ||
-        value.element != 0 || value.halfStride != TakesHalves() ||
-        value.packing != (TakesHalves() ? Packing::Word : Packing::Dword))
-        return {};
-    return {SIRTie::kOverlaps, source, offset % RegistersPerParameter()};
+    return source < parameters_ ? TieToWhole(source, offset % registersPerValue_) : SIRTie();
 }
 
 void CIRSample::Emit(EmitContext& code) { IsVec4() ? EmitVec4Sample(code, *this) : EmitSample(code, *this); }

@@ -90,12 +90,10 @@ public:
     uint32_t SamplerIndexSource() const { return ResourceIndexSource() + sampling.hasResourceIndex; }
     uint32_t HeaderSource() const { return SamplerIndexSource() + sampling.hasSamplerIndex; }
 
-    // Values of 16 bits lie side by side: one register serves sixteen channels.
-    bool TakesHalves() const { return parameters_ != 0 && Source(0).halfStride; }
+    // Side by side: one register serves sixteen channels.
     bool ReturnsHalves() const { return Destination(0).halfStride; }
     // What a vec4 message has behind its header; see Vec4SamplerForm.
     std::string_view Vec4Payload() const;
-    uint32_t RegistersPerParameter() const { return TakesHalves() ? 1 : registersPerValue_; }
     uint32_t ResponseRegisters() const;
     // Which components had better return when so many are read. The others can stay away only by a header,
     // but for FamD's last ones.
@@ -133,9 +131,6 @@ public:
         return sampling.hasResourceIndex || sampling.hasSamplerIndex;
     }
 
-    bool IsPredicated() const override { return predicated_; }
-    bool GetPredicateInverse() const override { return predicateInverse_; }
-    void SetPredicateInverse(bool inverse, uint32_t) override { predicateInverse_ = inverse; }
     bool NeedsTiedSources() const override { return true; }
     SIRTie GetTiedRegister(uint32_t destination, uint32_t offset) const override;
 

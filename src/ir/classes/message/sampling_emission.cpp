@@ -9,7 +9,6 @@ namespace OXA {
 namespace {
 
 constexpr uint32_t kControlElement = 2; // of the header
-constexpr PackedFormat kHalves{Packing::Word, true};
 
 ResourceBinding FindSurface(EmitContext& code, const CIRSample& ir)
 {
@@ -50,13 +49,6 @@ uint32_t CountSentParameters(const CIRSample& ir)
     while (count > ir.Form()->fewest && isZero(count - 1))
         --count;
     return count;
-}
-
-SamplerLanes LanesOf(const CIRSample& ir)
-{
-    if (ir.width == 16)
-        return ir.TakesHalves() ? SamplerLanes::Lanes16Half : SamplerLanes::Lanes16;
-    return ir.TakesHalves() ? SamplerLanes::Lanes8Half : SamplerLanes::Lanes8;
 }
 
 // A register of the payload: one move for each source that it takes components from.
@@ -105,7 +97,7 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
 {
     const SamplerForm& form = *ir.Form();
     const bool returns = !ir.sampling.goesToTarget;
-    PayloadWriter payload(code, ir, ir.TakesHalves() ? kHalves : PackedFormat{});
+    PayloadWriter payload(code, ir);
     payload.servesAllChannels = ir.sampling.servesNeighbours;
     if (ir.GetHeaderRegisterCount() != 0) {
         constexpr uint32_t kTargetShift = 24;
@@ -120,14 +112,11 @@ void EmitSample(EmitContext& code, const CIRSample& ir)
                     form.TakesInteger(form.parameters[i]) ? NativeType::U32 : NativeType::F32);
 
     const MessageShape shape = payload.Shape(returns ? ir.ResponseRegisters() : 0, ir.sampling.endsThread);
-    const MessageDescriptor descriptor = Describe(code, ir, shape, LanesOf(ir), form.message);
-    if (ir.IsPredicated())
-        MoveTiedSources(code);
+    const MessageDescriptor descriptor = Describe(
+        code, ir, shape, ir.width == 16 ? SamplerLanes::Lanes16 : SamplerLanes::Lanes8, form.message);
     {
         NativeStep send = payload.Send(MessageTarget::Sampler, descriptor,
                                        ir.width == 16 ? NativeType::U16 : NativeType::U32, ir.width);
-        if (ir.IsPredicated())
-            send.Predicated();
         if (ir.IsBatched())
             send.Thread(ThreadControl::KeepWithNext);
         if (returns)

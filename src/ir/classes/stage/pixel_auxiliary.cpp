@@ -18,14 +18,12 @@ constexpr SIROperandLayout kOperands[] = {
     {.opcodes = {PixelFogLinear, PixelFogExponentialSquared},
      .destinations = {kValue},
      .sources = {kValue, 1}},
-    {.opcodes = {PixelFrontFacing, PixelMaskToFlag}, .sources = {1}, .extraDestinations = {1}},
+    {.opcodes = PixelFrontFacing, .sources = {1}, .extraDestinations = {1}},
     {.opcodes = PixelMaskOrToFlag, .sources = {1, 1}, .extraDestinations = {1}},
     {.opcodes = PixelSampleIndex, .destinations = {kValue}, .sources = {1, 1}},
     {.opcodes = PixelEvaluateOffset, .destinations = {kWeights, Values(2)}, .sources = {kValue, kValue}},
     {.opcodes = {PixelEvaluateOffsetImmediate, PixelEvaluateCentroid}, .destinations = {kWeights}},
     {.opcodes = PixelSampleIndexFromHeader, .destinations = {kValue}, .sources = {1}},
-    {.opcodes = PixelSamplePositionRead, .destinations = {1}, .sources = {1, 1}},
-    {.opcodes = PixelSamplePositionTable, .destinations = {1}, .sources = {kNoRegister}},
 };
 static_assert(IsOrdered(kOperands));
 
@@ -84,7 +82,6 @@ constexpr Row kEmitters[] = {
     {PixelFogExponential, EmitPixelFogExponential},
     {PixelFogExponentialSquared, EmitPixelFogExponentialSquared},
     {PixelFrontFacing, EmitPixelFrontFacing},
-    {PixelMaskToFlag, EmitPixelMaskToFlag},
     {PixelMaskOrToFlag, EmitPixelMaskOrToFlag},
     {PixelSampleIndex, EmitPixelSampleIndex},
     {PixelEvaluateOffset, EmitEvaluation},
@@ -92,8 +89,6 @@ constexpr Row kEmitters[] = {
     {PixelEvaluateSample, EmitEvaluation},
     {PixelEvaluateCentroid, EmitEvaluation},
     {PixelSampleIndexFromHeader, EmitPixelSampleIndexFromHeader, Generation::FamC},
-    {PixelSamplePositionRead, EmitPixelSamplePositionRead, Generation::FamD},
-    {PixelSamplePositionTable, EmitPixelSamplePositionTable, Generation::FamD},
 };
 static_assert(IsSortedByOpcode(kEmitters));
 
@@ -136,8 +131,6 @@ uint32_t CIRPixelAuxiliary::GetDestinationFootprint(uint32_t destination, uint32
     case PixelPositionY:
     case PixelSampleIndex:
     case PixelSampleIndexFromHeader:
-    case PixelSamplePositionRead:
-    case PixelSamplePositionTable:
     case PixelEvaluateOffset:
     case PixelEvaluateOffsetImmediate:
     case PixelEvaluateSample:

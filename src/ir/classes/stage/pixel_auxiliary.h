@@ -45,12 +45,9 @@ using PixelEmitter = void(EmitContext& code, const CIRPixelAuxiliary& ir);
 PixelEmitter EmitPixelPosition;
 PixelEmitter EmitPixelSampleOffset;
 PixelEmitter EmitPixelFrontFacing;
-PixelEmitter EmitPixelMaskToFlag;
 PixelEmitter EmitPixelMaskOrToFlag;
 PixelEmitter EmitPixelSampleIndex;
 PixelEmitter EmitPixelSampleIndexFromHeader;
-PixelEmitter EmitPixelSamplePositionRead;
-PixelEmitter EmitPixelSamplePositionTable;
 // pixel_fog.cpp
 PixelEmitter EmitPixelFogLinear;
 PixelEmitter EmitPixelFogExponential;

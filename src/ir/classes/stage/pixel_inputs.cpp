@@ -1,6 +1,5 @@
 // Registers of the payload that no interpolation is needed for.
 #include "ir/classes/stage/pixel_auxiliary.h"
-#include "ir/classes/stage/sample_positions.h"
 #include "ir/emit/emit_helpers.h"
 
 namespace OXA {
@@ -54,13 +53,6 @@ void EmitPixelFrontFacing(EmitContext& code, const CIRPixelAuxiliary&)
         .Src(Immediate(0));
 }
 
-void EmitPixelMaskToFlag(EmitContext& code, const CIRPixelAuxiliary& ir)
-{
-    code.SetUp(NativeOpcode::Move, NativeType::U16, 1)
-        .Dst(code.Flag(ir.ExtraDestination(0).reg))
-        .Src(Payload(code, 0, NativeType::U16).Element(kMaskWord));
-}
-
 void EmitPixelMaskOrToFlag(EmitContext& code, const CIRPixelAuxiliary& ir)
 {
     code.SetUp(NativeOpcode::Or, NativeType::U16, 1)
@@ -109,43 +101,6 @@ void EmitPixelSampleIndexFromHeader(EmitContext& code, const CIRPixelAuxiliary& 
             .Dst(result.Next(i))
             .Src(result.At(2 * i).Rows(1, 4, 0))
             .Src(Immediate(15));
-}
-
-// Sixteen bytes with the x offsets of all samples, then those with y.
-void EmitPixelSamplePositionTable(EmitContext& code, const CIRPixelAuxiliary& ir)
-{
-    const uint32_t samples = ir.Source(0).Immediate();
-    if (!code.Require(ir.Source(0).isImmediate &&
-                      (samples == 2 || samples == 4 || samples == 8 || samples == 16)))
-        return;
-    for (bool isY : {false, true})
-        for (uint32_t first = 0; first < samples; first += 4) {
-            uint32_t bytes = 0;
-            for (uint32_t i = first; i < std::min(first + 4, samples); ++i)
-                bytes |= (SampleOffset(samples, i, isY) & 0xFFu) << i % 4 * 8;
-            code.SetUp(NativeOpcode::Move, NativeType::U32, 1)
-                .Dst(code.Destination(0).Plain().At(4 * isY + first / 4))
-                .Src(Immediate(bytes));
-        }
-}
-
-// Source 0 is the sample, source 1 the table.
-void EmitPixelSamplePositionRead(EmitContext& code, const CIRPixelAuxiliary&)
-{
-    constexpr uint32_t kBytesOfX = 16;
-    const NativeOperand position = code.Destination(0).Plain();
-    code.SetUp(NativeOpcode::Add, NativeType::U16, 1)
-        .Dst(code.Address())
-        .Src(Payload(code, 0, NativeType::U16).Element(0))
-        .Src(Immediate(ByteAddress(GeneralRegister(code.Source(1).reg))));
-    for (uint32_t i = 0; i < 2; ++i)
-        code.SetUp(NativeOpcode::Move, NativeType::F32, 1)
-            .Dst(position.At(i))
-            .Src(Indirect(0, static_cast<int32_t>(i * kBytesOfX)).As(NativeType::S8));
-    code.SetUp(NativeOpcode::Multiply, NativeType::F32, 2)
-        .Dst(position)
-        .Src(position)
-        .Src(Immediate(kSixteenth));
 }
 
 } // namespace OXA

@@ -19,12 +19,4 @@ constexpr SamplePositions kSamplePositions[] = {
     {0x9678AC0E, 0x87C04A96},
 };
 
-constexpr int32_t SampleOffset(uint32_t samples, uint32_t sample, bool isY)
-{
-    const uint32_t nibble = samples + sample;
-    const SamplePositions& positions = kSamplePositions[nibble / 8];
-    const uint32_t bits = (isY ? positions.y : positions.x) >> nibble % 8 * 4;
-    return static_cast<int32_t>(bits << 28) >> 28;
-}
-
 } // namespace OXA

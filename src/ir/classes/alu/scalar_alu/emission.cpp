@@ -219,15 +219,10 @@ constexpr AluEmission kEmissions[] = {
     {ScalarDerivativeYFine, EmitDerivativeYFine},
     {ScalarInsertElement, EmitInsertElement},
     {ScalarConstantVector, EmitConstantVector, U32},
-    {ScalarWidenWords, EmitWidenWords},
     {ScalarScratchHeader, EmitScratchHeader},
     {ScalarPrefixSum, EmitPrefixSum, U32},
     {ScalarPrefixSumMasked, EmitMaskedPrefixSum, U32},
     {ScalarOffsetUpdate, EmitOffsetUpdate, S32},
-    {ScalarOffsetUpdateIfFlagged, EmitConditionalOffsetUpdate, S32},
-    {ScalarPrefixSumImmediate, EmitPrefixSum, U32},
-    {ScalarPrefixSumImmediateMasked, EmitMaskedPrefixSum, U32},
-    {ScalarOffsetUpdateIfCounted, EmitConditionalOffsetUpdate, S32},
     {ScalarReadFixedRegister, EmitReadFixedRegister},
     {ScalarReadFlagRegister, EmitReadFlagRegister},
     {ScalarReadControlRegister, EmitReadControlRegister},
@@ -253,7 +248,6 @@ constexpr AluEmission kEmissionsOfFamC[] = {
     {ScalarMacroMultiplyAdd, EmitMacroMultiplyAdd, F32},
     {ScalarMacroDivide, EmitMathMacro, MathFunction::DivideMacro, F32},
     {ScalarMacroRsqrt, EmitMathMacro, MathFunction::ReciprocalSquareRootMacro, F32},
-    {ScalarWriteElement, EmitWriteElement, U32},
 };
 static_assert(IsSortedByOpcode(kEmissionsOfFamC));
 

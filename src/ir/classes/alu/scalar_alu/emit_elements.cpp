@@ -96,22 +96,6 @@ void EmitInsertElement(EmitContext& code, const AluEmission&)
         .Src(value.file == RegisterFile::Immediate ? value : SideBySide(value, type).Element(0));
 }
 
-// Into the register that source 0 names, which the driver wants to know.
-void EmitWriteElement(EmitContext& code, const AluEmission& row)
-{
-    const SIRSource& place = code.ir.Source(0);
-    const NativeOperand element = code.Register(place.reg).At(place.element);
-    code.emitter.writtenRegister = element.reg;
-    code.Op(NativeOpcode::Move, row.type, 1).Dst(element).Src(code.Source(1).Element(0));
-}
-
-void EmitWidenWords(EmitContext& code, const AluEmission&)
-{
-    code.SetUp(NativeOpcode::Move, NativeType::U32, 16)
-        .Dst(code.Destination(0).Plain())
-        .Src(SideBySide(code.Source(0), NativeType::U16));
-}
-
 // As many channels as the instruction has, out of twice as many in two sources. The last source tells where
 // they begin.
 void EmitRegisterWindowMove(EmitContext& code, const AluEmission& row)

@@ -1,9 +1,6 @@
 // Sums over channels, and offsets that follow from them.
 #include "ir/classes/alu/header_mask.h"
 #include "ir/classes/alu/scalar_alu/emitters.h"
-#include "ir/emit/emit_flags.h"
-
-#include <optional>
 
 namespace OXA {
 namespace {
@@ -34,20 +31,6 @@ void ClearSums(EmitContext& code)
         .Src(Immediate(0));
 }
 
-void UpdateOffset(EmitContext& code, const AluEmission& row, std::optional<uint32_t> flag)
-{
-    const NativeOperand offset = code.Destination(0).Plain(), back = code.Source(2);
-    const auto add = [&](const NativeOperand& first, const NativeOperand& second) {
-        NativeStep step = code.Op(NativeOpcode::Add, row.type);
-        if (flag)
-            step.If(*flag);
-        step.Dst(offset).Src(first).Src(second);
-    };
-    add(code.Source(0), code.Source(1).Element(0));
-    if (back.file != RegisterFile::Immediate || back.reg != 0)
-        add(offset, Negative(back));
-}
-
 } // namespace
 
 // Only enabled channels count, but all are told.
@@ -61,10 +44,7 @@ void EmitPrefixSum(EmitContext& code, const AluEmission& row)
 // Of the enabled channels those count whose bit in the header's mask is set.
 void EmitMaskedPrefixSum(EmitContext& code, const AluEmission& row)
 {
-    const bool isImmediate = code.ir.opcode == IROpcode::ScalarPrefixSumImmediateMasked;
-    const NativeOperand value = code.Source(isImmediate ? 2 : 0);
-    const NativeOperand bit = code.Source(isImmediate ? 0 : 1);
-    const NativeOperand header = code.Source(isImmediate ? 1 : 2);
+    const NativeOperand value = code.Source(0), bit = code.Source(1), header = code.Source(2);
     const NativeOperand counts = code.Destination(1).Plain();
     const uint32_t width = code.Width();
 
@@ -77,20 +57,12 @@ void EmitMaskedPrefixSum(EmitContext& code, const AluEmission& row)
 }
 
 // The second source is one value for all channels.
-void EmitOffsetUpdate(EmitContext& code, const AluEmission& row) { UpdateOffset(code, row, std::nullopt); }
-
-void EmitConditionalOffsetUpdate(EmitContext& code, const AluEmission& row)
+void EmitOffsetUpdate(EmitContext& code, const AluEmission& row)
 {
-    const uint32_t flag = code.ir.ExtraDestination(0).reg;
-    const uint32_t condition = code.ir.opcode == IROpcode::ScalarOffsetUpdateIfFlagged ? 3 : 2;
-    ForEachCompare(code, [&] {
-        code.Op(NativeOpcode::Compare, row.type)
-            .Condition(ConditionModifier::NotEqual, flag)
-            .Dst(code.Null())
-            .Src(condition)
-            .Src(Immediate(0));
-    });
-    UpdateOffset(code, row, flag);
+    const NativeOperand offset = code.Destination(0).Plain(), back = code.Source(2);
+    code.Op(NativeOpcode::Add, row.type).Dst(offset).Src(0).Src(code.Source(1).Element(0));
+    if (back.file != RegisterFile::Immediate || back.reg != 0)
+        code.Op(NativeOpcode::Add, row.type).Dst(offset).Src(offset).Src(Negative(back));
 }
 
 } // namespace OXA

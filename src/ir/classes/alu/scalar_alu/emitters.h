@@ -21,8 +21,6 @@ AluEmission::Emitter EmitDerivativeYFine;
 AluEmission::Emitter EmitIndexedRead;
 AluEmission::Emitter EmitConstantVector;
 AluEmission::Emitter EmitInsertElement;
-AluEmission::Emitter EmitWriteElement;
-AluEmission::Emitter EmitWidenWords;
 AluEmission::Emitter EmitRegisterWindowMove;
 
 // emit_floats.cpp
@@ -41,7 +39,6 @@ AluEmission::Emitter EmitNarrowMultiplyAdd;
 AluEmission::Emitter EmitPrefixSum;
 AluEmission::Emitter EmitMaskedPrefixSum;
 AluEmission::Emitter EmitOffsetUpdate;
-AluEmission::Emitter EmitConditionalOffsetUpdate;
 
 // emit_thread_state.cpp
 AluEmission::Emitter EmitMaskWordAnd;

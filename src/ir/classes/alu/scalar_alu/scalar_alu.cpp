@@ -46,16 +46,11 @@ constexpr SIROperandLayout kLayouts[] = {
     // The sum, what it carries, scratch.
     {{ScalarAddCarry, ScalarSubtractBorrow}, kThreeValues, kTwoValues, PredicateSource::Never},
     {ScalarInsertElement, {1}, {1, kNoRegister, 1}, PredicateSource::Never},
-    {ScalarWidenWords, {2}, {1}, PredicateSource::Never},
     {ScalarScratchHeader, {1}, {1}, PredicateSource::Never},
     {ScalarPrefixSum, kOneValue, kOneValue, PredicateSource::Never},
     // The last source, or the one before an immediate, is a header with a mask.
     {ScalarPrefixSumMasked, kTwoValues, {kValue, kValue, 1}, PredicateSource::Never},
     {ScalarOffsetUpdate, kOneValue, kThreeValues, PredicateSource::Never},
-    {ScalarOffsetUpdateIfFlagged, kOneValue, kFourValues, PredicateSource::Never, {}, {1}},
-    {ScalarPrefixSumImmediate, kOneValue, {kNoRegister}, PredicateSource::Never},
-    {ScalarPrefixSumImmediateMasked, kTwoValues, {kValue, 1, kNoRegister}, PredicateSource::Never},
-    {ScalarOffsetUpdateIfCounted, kOneValue, kFourValues, PredicateSource::Never, {}, {1}},
     {{ScalarReadFixedRegister, ScalarReadControlRegister}, kOneValue, {kNoRegister}, PredicateSource::Never},
     {ScalarReadLowNineBits, kOneValue, {1}, PredicateSource::Never},
     {ScalarReadStateField, kOneValue, {kNoRegister}, PredicateSource::Never},
@@ -64,7 +59,6 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarMacroMultiplyAdd, kOneValue, kThreeValues, PredicateSource::Never},
     {ScalarMacroDivide, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
     {ScalarMacroRsqrt, kOneValue, kOneValue, PredicateSource::Never, {}, {1}},
-    {ScalarWriteElement, {}, {1, 1}, PredicateSource::Never},
 };
 static_assert(IsOrdered(kLayouts));
 
@@ -93,12 +87,9 @@ constexpr bool WritesAllChannels(IROpcode opcode)
     case ScalarMultiplyAddF16Pair:
     case ScalarInsertElement:
     case ScalarConstantVector:
-    case ScalarWidenWords:
     case ScalarScratchHeader:
     case ScalarPrefixSum:
     case ScalarPrefixSumMasked:
-    case ScalarPrefixSumImmediate:
-    case ScalarPrefixSumImmediateMasked:
     case ScalarTiledOffset:
         return true;
     default:

@@ -277,22 +277,6 @@ void EmitBoundBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
     buffer.Send(ReadMessage::Block, static_cast<uint32_t>(BlockSize::Bytes16), 1, 8).NoMask().Dst(0);
 }
 
-// Four dwords for each channel, at an offset in bytes.
-void EmitBoundScatteredReadVec4(EmitContext& code, const CIRTransfer& ir)
-{
-    const uint32_t channels = MessageChannels(ir);
-    if (!code.Require(channels >= 8 && !ir.UsesNoBindingTable() && ir.Destination(0).span == channels / 2))
-        return;
-    BufferReader buffer(code, ir);
-    code.Op(NativeOpcode::Add, NativeType::S32, channels)
-        .Dst(buffer.payload.Take(channels / 8))
-        .Src(0)
-        .Src(Immediate(4 * (ir.access.component + 4 * ir.Source(1).Immediate())));
-    const SurfaceLanes lanes = channels == 16 ? SurfaceLanes::Lanes16 : SurfaceLanes::Lanes8;
-    buffer.Send(ReadMessage::Untyped, static_cast<uint32_t>(lanes) << 4, ir.Destination(0).span, channels)
-        .Dst(0);
-}
-
 // --- At 64-bit addresses
 
 // The addresses are the payload.

@@ -31,7 +31,6 @@ TransferEmitter EmitFlagAndImmediate;
 TransferEmitter EmitFlagLoadWord;
 TransferEmitter EmitFlagAndWords;
 TransferEmitter EmitEnabledChannelsToFlag;
-TransferEmitter EmitSelectHalfByFirstChannel;
 
 // address_table.cpp
 TransferEmitter EmitAddressTableRead;
@@ -59,7 +58,6 @@ TransferEmitter EmitScratchScatteredRead;
 TransferEmitter EmitScratchScatteredWrite;
 TransferEmitter EmitScratchVertexRead;
 TransferEmitter EmitScratchVertexWrite;
-TransferEmitter EmitScratchBlockWrite;
 
 // buffer_reads.cpp
 TransferEmitter EmitBoundScatteredRead;
@@ -67,7 +65,6 @@ TransferEmitter EmitBoundVertexReadAtImmediate;
 TransferEmitter EmitBoundVertexRead;
 TransferEmitter EmitBoundBlockRead;
 TransferEmitter EmitBoundBlockReadIndexed;
-TransferEmitter EmitBoundScatteredReadVec4;
 TransferEmitter EmitAddressScatteredRead;
 TransferEmitter EmitAddressVertexRead;
 TransferEmitter EmitAddressBlockRead;

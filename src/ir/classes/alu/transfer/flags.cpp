@@ -131,17 +131,4 @@ void EmitEnabledChannelsToFlag(EmitContext& code, const CIRTransfer& ir)
     SetFlagsOfEnabledChannels(code, ir.ExtraDestination(0).reg, true);
 }
 
-void EmitSelectHalfByFirstChannel(EmitContext& code, const CIRTransfer& ir)
-{
-    const uint32_t flag = ir.ExtraDestination(0).reg;
-    LoadFlag(code, NativeOpcode::Move, Word(0));
-    code.Op(NativeOpcode::Move, NativeType::U16, 1).NoMask(false).Dst(code.Flag(flag)).Src(Word(0xFFFF));
-    for (bool isUpper : {false, true})
-        code.Op(NativeOpcode::Move, NativeType::U32)
-            .NoMask()
-            .If(flag, isUpper)
-            .Dst(0)
-            .Src(code.Source(0).Plain().At(isUpper ? 4 : 0).Rows(0, 4, 1));
-}
-
 } // namespace OXA

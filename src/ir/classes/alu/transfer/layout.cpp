@@ -30,10 +30,6 @@ constexpr SIROperandLayout kRows[] = {
     {.opcodes = KeepAlive, .sources = {kValue}},
     {.opcodes = TypedMove, .destinations = {kValue}, .sources = {kValue}},
     {.opcodes = EnabledChannelsToFlag, .extraDestinations = {1}},
-    {.opcodes = SelectHalfByFirstChannel,
-     .destinations = {kValue},
-     .sources = {kValue},
-     .extraDestinations = {1}},
     {.opcodes = AddressScatteredRead, .destinations = {kValue}, .sources = {Values(2)}},
     {.opcodes = FirstEnabledChannel, .destinations = {1}},
     {.opcodes = ChannelRead, .destinations = {1}, .sources = {kValue, 1}},
@@ -88,15 +84,12 @@ constexpr MessageLayout kMessages[] = {
     {ScratchScatteredWrite,             Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
     {ScratchPairedOffsetWriteImmediate, Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {1, kValue}, false},
     {ScratchPairedOffsetWrite,          Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue, kValue}, false},
-    {ScratchBlockWrite,                 Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {kValue}, false},
-    {ScratchBlockWriteIndexed,          Port::Scratch,  Header::Always,       {kValue, kValue, kNoRegister}, {kValue}, false},
     {AddressPairedOffsetRead,           Port::Surfaces, Header::Always,       {kNoRegister, kNoRegister}, {kValue}},
     {AddressPairedOffsetReadVec4,       Port::Surfaces, Header::Always,       {1, kNoRegister, kNoRegister}, {1}},
     {AddressBlockRead,                  Port::Surfaces, Header::Always,       {kNoRegister}, {}},
     {AddressBlockReadIndexed,           Port::Surfaces, Header::Always,       {kValue, kNoRegister}, {}},
     {SamplerLoadVec4,                   Port::Sampler,  Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
     {SamplerLoad,                       Port::Sampler,  Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
-    {BoundScatteredReadVec4,            Port::Surfaces, Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
 };
 // clang-format on
 static_assert(IsSortedByOpcode(kMessages));
@@ -178,7 +171,7 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     const MessageLayout& message = *FindRow<kMessages>(opcode);
     const uint32_t response = registers;
     // Four components for each channel.
-    if ((opcode == SamplerLoad || opcode == BoundScatteredReadVec4) && registers >= 4)
+    if (opcode == SamplerLoad && registers >= 4)
         registers /= 4;
     // Four channels fill half a register, but a message takes whole ones.
     const uint32_t step = width == 4 ? 2 : 1;
@@ -203,8 +196,6 @@ ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
     auxiliarySpan = static_cast<uint8_t>(payload);
     if (message.hasResponse)
         append(row.destinations, static_cast<int>(response));
-    else
-        registerCount = registers;
     append(row.destinations, static_cast<int>(payload));
     return LayOut(row, registers);
 }
@@ -293,10 +284,6 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     case AddressTableBuild:
         row.destinations = {array};
         return LayOutList(row, registers, arguments.sources, 1);
-    case RegisterListRead:
-        row.destinations = {kValue};
-        row.sources = {kValue};
-        return LayOutList(row, registers, arguments.sources, registers);
     default:
         break;
     }

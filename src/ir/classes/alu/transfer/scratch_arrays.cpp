@@ -124,38 +124,4 @@ void EmitScratchVertexWrite(EmitContext& code, const CIRTransfer& ir)
     payload.Send(DataPortKind::Memory, descriptor, 8).NoMask(allChannels);
 }
 
-// Consecutive registers, in as few messages as they take.
-void EmitScratchBlockWrite(EmitContext& code, const CIRTransfer& ir)
-{
-    const bool isIndexed = ir.opcode == IROpcode::ScratchBlockWriteIndexed;
-    const uint32_t first = ir.Source(ir.SourceCount() - 1).Immediate();
-    const uint32_t unitsPerRegister = ServesOne(code) ? 1 : 2; // of 16 bytes
-    for (uint32_t done = 0, count; done < ir.registerCount && Ok(code.Status()); done += count) {
-        count = ServesOne(code) ? 1 : LargestBlock(ir.registerCount - done);
-        const BlockSize size = ServesOne(code) ? BlockSize::Bytes16 : BlockSizeOf(count);
-        PayloadWriter payload(code, ir);
-        payload.Header(code.Source(0));
-        const NativeOperand offset = Immediate(unitsPerRegister * (first + done));
-        if (isIndexed)
-            code.SetUp(NativeOpcode::Add, NativeType::S32, 1)
-                .Dst(payload.HeaderElement(2))
-                .Src(code.Source(2).Plain())
-                .Src(offset);
-        else
-            payload.HeaderField(2, offset);
-
-        const uint32_t registersPerValue = std::max(ir.width / 8, 1);
-        for (uint32_t i = 0, registers; i < count; i += registers) {
-            registers = std::min(registersPerValue, count - i);
-            code.Op(NativeOpcode::Move, NativeType::U32, ServesOne(code) ? 4 : 8 * registers)
-                .Dst(payload.Take(registers))
-                .Src(code.Source(1, done + i).Plain());
-        }
-        const uint32_t descriptor = code.Descriptors().BuildWriteDescriptor(
-            payload.Shape(), DataPortKind::Memory, WriteMessage::Block, static_cast<uint32_t>(size),
-            ThreadMemory(code));
-        payload.Send(DataPortKind::Memory, descriptor, 16);
-    }
-}
-
 } // namespace OXA

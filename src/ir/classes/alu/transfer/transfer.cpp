@@ -12,7 +12,7 @@ bool CIRTransfer::IsEquivalentTo(const CIRInstruction& other) const
     if (other.kind != IRKind::Transfer)
         return false;
     const auto& same = As<CIRTransfer>(other);
-    return access == same.access && registerCount == same.registerCount && form_ == same.form_;
+    return access == same.access && form_ == same.form_;
 }
 
 ErrorCode CIRTransfer::Fold(SIRFolding& propagation)
@@ -55,7 +55,6 @@ bool CIRTransfer::RequiresDistinctDestination() const
     case UnpackWordLow:
     case UnpackWordHigh:
     case RegisterArrayRead:
-    case RegisterListRead:
     case AddressScatteredRead:
         return width > 8; // the upper half is read after the lower one is written
     default:
@@ -118,7 +117,6 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case FlagLoadWordOrNot:
     case KeepAlive:
     case AddressTableBuild:
-    case SelectHalfByFirstChannel:
     case SamplePatternX:
     case SamplePatternY:
     case ControlRegisterRead:

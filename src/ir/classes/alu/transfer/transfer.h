@@ -62,7 +62,6 @@ public:
     CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments);
     ErrorCode Initialize(const SIRArguments& arguments);
 
-    uint16_t registerCount = 0; // that a write to memory stores
     TransferAccess access;
 
     RefPtr<CIRInstruction> Clone() const override { return CloneAs(*this); }
