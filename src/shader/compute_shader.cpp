@@ -120,8 +120,7 @@ ErrorCode CComputeShader::Initialize()
     const ErrorCode status = CShader::Initialize();
     if (!Ok(status))
         return status;
-    if (!properties)
-        properties = Initialized(MakeRef<SComputeProperties>());
+    properties = Initialized(MakeRef<SComputeProperties>());
     return properties ? program->CreateStageDeclarations(kInputs, 0) : ErrorCode::OutOfMemory;
 }
 

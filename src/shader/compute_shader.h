@@ -33,7 +33,7 @@ struct SComputeUse
     bool excludesWidth32 = false;
 };
 
-// What the client declared, and what the program does. Clones have them in common.
+// What the client declared, and what the program does.
 struct SComputeProperties : RefCounted
 {
     ErrorCode Initialize();
@@ -104,9 +104,6 @@ public:
     // step fails.
     ErrorCode Compile(OPTIMIZER_LEVEL level, const SComputeCompileState& state,
                       SCompilerOutputComputeShader_FamA*& output);
-
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CComputeShader>(*this); }
 
 private:
     ErrorCode CheckInputs() const;

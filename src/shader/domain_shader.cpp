@@ -17,8 +17,7 @@ RefPtr<CDomainShader> CDomainShader::Create(CShaderCompiler* compiler, const SSh
 ErrorCode CDomainShader::Initialize()
 {
     const ErrorCode status = CShader::Initialize();
-    if (!properties)
-        properties = Initialized(MakeRef<SDomainProperties>());
+    properties = Initialized(MakeRef<SDomainProperties>());
     if (!properties)
         return ErrorCode::OutOfMemory;
     return Ok(status) ? program->CreateStageDeclarations(kRegisters, kRegisters) : status;

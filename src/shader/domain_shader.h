@@ -8,7 +8,7 @@ namespace OXA {
 
 struct SVertexCompileState;
 
-// What the client declared. Clones have it in common.
+// What the client declared.
 struct SDomainProperties : RefCounted
 {
     ErrorCode Initialize();
@@ -45,9 +45,6 @@ public:
     // when a later step fails.
     template <class Output>
     ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
-
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CDomainShader>(*this); }
 };
 
 } // namespace OXA

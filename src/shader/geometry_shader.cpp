@@ -23,8 +23,7 @@ RefPtr<CGeometryShader> CGeometryShader::Create(CShaderCompiler* compiler,
 ErrorCode CGeometryShader::Initialize()
 {
     const ErrorCode status = CShader::Initialize();
-    if (!properties)
-        properties = MakeRef<SGeometryProperties>();
+    properties = MakeRef<SGeometryProperties>();
     if (!properties)
         return ErrorCode::OutOfMemory;
     const uint32_t inputs = version < SHADER_VERSION_TYPE::V2 ? 108 : 204;

@@ -9,7 +9,7 @@ namespace OXA {
 
 struct SVertexCompileState;
 
-// What the client declared. Clones have it in common.
+// What the client declared.
 struct SGeometryProperties : RefCounted
 {
     GSHADER_INPUT_PRIMITIVE_TYPE inputPrimitive = GSHADER_INPUT_PRIMITIVE_TYPE::Point;
@@ -74,9 +74,6 @@ public:
     // when a later step fails.
     template <class Output>
     ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
-
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CGeometryShader>(*this); }
 
 private:
     ErrorCode EmitOneVertex();

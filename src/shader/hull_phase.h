@@ -91,9 +91,6 @@ public:
 
     bool HasStageRegister(ILRegister kind, uint32_t number, bool isIndexed) const override;
 
-protected:
-    RefPtr<CShader> Copy() const override { return nullptr; }
-
 private:
     ErrorCode LoadInstance(uint32_t instance);
     ErrorCode ReplaceInstanceId(CShaderInstruction& il) const;

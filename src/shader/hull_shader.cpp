@@ -20,8 +20,7 @@ RefPtr<CHullShader> CHullShader::Create(CShaderCompiler* compiler, const SShader
 ErrorCode CHullShader::Initialize()
 {
     const ErrorCode status = CShader::Initialize();
-    if (!properties)
-        properties = Initialized(MakeRef<SHullProperties>(), version);
+    properties = Initialized(MakeRef<SHullProperties>(), version);
     if (!properties)
         return ErrorCode::OutOfMemory;
     return Ok(status) ? program->CreateStageDeclarations(kRegisters, kRegisters) : status;

@@ -11,7 +11,7 @@ namespace OXA {
 
 struct SHullCompileState;
 
-// What the client declared. Clones have it in common.
+// What the client declared.
 struct SHullProperties : RefCounted
 {
     ErrorCode Initialize(SHADER_VERSION_TYPE version);
@@ -70,9 +70,6 @@ public:
     // a later step fails.
     template <class Output>
     ErrorCode Compile(OPTIMIZER_LEVEL level, const SHullCompileState& state, Output*& output);
-
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CHullShader>(*this); }
 
 private:
     bool isInSubroutine_ = false;

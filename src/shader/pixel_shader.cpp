@@ -55,8 +55,7 @@ SPixelUse CPixelShader::UseOf(ILOpcode opcode)
 ErrorCode CPixelShader::Initialize()
 {
     const ErrorCode status = CShader::Initialize();
-    if (!properties)
-        properties = MakeRef<SPixelProperties>();
+    properties = MakeRef<SPixelProperties>();
     if (!properties)
         return ErrorCode::OutOfMemory;
     return Ok(status) ? program->CreateStageDeclarations(kInputs, kOutputs) : status;

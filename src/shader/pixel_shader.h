@@ -37,7 +37,7 @@ struct SPixelPairing
     std::optional<uint32_t> first; // that the second one names
 };
 
-// What the client declared, and what the program does. Clones have them in common.
+// What the client declared, and what the program does.
 struct SPixelProperties : RefCounted
 {
     bool isPositionCenter = true;
@@ -115,9 +115,6 @@ public:
     template <class Output>
     ErrorCode Compile(OPTIMIZER_LEVEL level, SIMD_LEVEL widths, const SPixelCompileState& state,
                       Output*& output);
-
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CPixelShader>(*this); }
 
 private:
     void DeclareInputsOf(const CPixelShader& phase);

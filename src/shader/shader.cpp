@@ -10,7 +10,7 @@ CShader::CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler
 {
 }
 
-// A clone answers for the same program with settings of its own.
+// A phase of a hull shader answers for the program of the whole with settings of its own.
 CShader::CShader(const CShader& source)
     : RefCounted(), stage(source.stage), version(source.version), compiler(source.compiler),
       bindings(source.bindings), program(source.program), optimizerLevel(source.optimizerLevel),
@@ -23,8 +23,6 @@ CShader::~CShader() = default;
 
 ErrorCode CShader::Initialize()
 {
-    if (program)
-        return ErrorCode::Success;
     program = SShaderILState::Create(version, bindings);
     locations = CShaderDebugLocationInfo::Create();
     return SuccessIf(program && locations, ErrorCode::OutOfMemory);

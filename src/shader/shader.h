@@ -29,7 +29,7 @@ public:
     const SHADER_VERSION_TYPE version;
     CShaderCompiler* compiler; // outlives its shaders; OpenCL attaches it when the program is complete
     SShaderInputDescriptor bindings;
-    RefPtr<SShaderILState> program; // shared with clones
+    RefPtr<SShaderILState> program;
 
     SystemLock compileLock;                                    // see CCompileLock
     OPTIMIZER_LEVEL optimizerLevel = OPTIMIZER_LEVEL::Default; // of the last compile
@@ -43,9 +43,6 @@ public:
 
     // Room for the program. Stages add their own declarations.
     virtual ErrorCode Initialize();
-
-    // Shares the program, and has settings of its own. Null without memory, and once the program is packed.
-    RefPtr<CShader> Clone() const { return program->isPacked ? nullptr : Copy(); }
 
     // --- Front ends write the program through these. Stages note what they need to know.
     virtual void DeclareInput(uint32_t reg, SHADER_USAGE usage, SHADER_MASK channels,
@@ -104,12 +101,9 @@ public:
     virtual bool HasStageRegister(ILRegister, uint32_t /*number*/, bool /*isIndexed*/) const { return false; }
 
 protected:
-    // `MakeRef<CVertexShader>(*this)`
-    virtual RefPtr<CShader> Copy() const = 0;
-
     CShader(SHADER_TYPE stage, SHADER_VERSION_TYPE version, CShaderCompiler* compiler,
             const SShaderInputDescriptor& bindings);
-    CShader(const CShader& source); // for clones
+    CShader(const CShader& source); // for phases of hull shaders
     ~CShader() override;
 
 private:

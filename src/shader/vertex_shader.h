@@ -29,9 +29,6 @@ public:
     template <class Output>
     ErrorCode Compile(OPTIMIZER_LEVEL level, const SVertexCompileState& state, Output*& output);
 
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<CVertexShader>(*this); }
-
 private:
     ErrorCode RelocateSystemValues(); // vertex_system_values.cpp
 };

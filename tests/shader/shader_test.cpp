@@ -70,29 +70,6 @@ TEST(Shader, CompilesOnOneThreadAtATime)
     EXPECT_EQ(CCompileLock(*shader).Status(), ErrorCode::Success);
 }
 
-TEST(Shader, ClonesShareTheProgramUntilItIsPacked)
-{
-    auto shader = TestShader::Create();
-    EXPECT_TRUE(Ok(shader->SetCompileOption(34, 0)));
-    shader->DeclareInput(2, SHADER_USAGE::Normal, SHADER_MASK::X);
-    shader->needsPrecise = true;
-    RefPtr<CShader> clone = shader->Clone();
-    EXPECT_TRUE(clone->needsPrecise);
-    RefPtr<CShader> second = clone->Clone();
-    EXPECT_EQ(second->program, shader->program);
-    SCompileOptions options;
-    clone->FillOptions(false, options);
-    EXPECT_EQ(options[CompileOption::FoldConstants], 1u); // settings are its own
-
-    const uint32_t references = shader->program->ReferenceCount();
-    EXPECT_TRUE(Ok(second->PackDeclarations()));
-    EXPECT_FALSE(shader->Clone());
-    EXPECT_EQ(shader->program->ReferenceCount(), references);
-    clone.Reset();
-    shader.Reset();
-    EXPECT_TRUE(second->program->inputs->IsDeclared(2));
-}
-
 TEST(Shader, InstructionsRememberWhereTheyStoodInTheSource)
 {
     const auto shader = TestShader::Create();

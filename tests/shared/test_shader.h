@@ -47,9 +47,6 @@ public:
 
     SHardwareFlags& Hardware() { return owner_->flags; }
 
-protected:
-    RefPtr<CShader> Copy() const override { return MakeRef<TestShader>(*this); }
-
 private:
     RefPtr<CShaderCompiler> owner_;
 };
