@@ -159,7 +159,7 @@ void Vec4Operation::PrepareDestination(uint32_t destination)
     }
 }
 
-void Vec4Operation::Store(uint32_t destination, uint8_t mask)
+void Vec4Operation::Store(uint32_t destination)
 {
     if (resultIsInPlace_ && destination == 0)
         return;
@@ -168,9 +168,9 @@ void Vec4Operation::Store(uint32_t destination, uint8_t mask)
     const uint32_t from = ResultTemporary(destination);
     switch (token.kind) {
     case ILRegister::Temporary:
-        return WriteTemporary(*this, index, from, mask);
+        return WriteTemporary(*this, index, from);
     case ILRegister::Output:
-        return WriteOutput(*this, index, from, mask);
+        return WriteOutput(*this, index, from);
     case ILRegister::PatchOutput:
         return WritePatchOutput(*this, index, from, token.writeMask);
     case ILRegister::Predicate: // compares leave their result in a flag register
@@ -226,14 +226,6 @@ IRValue PutTogether(Vec4Operation& op, const std::array<std::optional<IRValue>, 
             .Src(value.isImmediate ? value : IRValue(value.reg, together.swizzle));
     }
     return into;
-}
-
-void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask)
-{
-    if (mask == kAllComponents)
-        Move(op, into, from);
-    else
-        op.Op(IROpcode::Vec4Move).Dst({into, mask, IRDataType::F32}).Src(from);
 }
 
 // The registers that address other operands.

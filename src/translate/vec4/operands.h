@@ -15,7 +15,6 @@ class NamedRegisters;
 
 // --- operands.cpp. Registers of the program on their way into a temporary (`into`) and out of it.
 void Move(Vec4Operation& op, uint32_t into, uint32_t from);
-void StoreRegister(Vec4Operation& op, uint32_t into, uint32_t from, uint8_t mask);
 // The register that addresses an operand, into address register `address`. Its offset counts where the token
 // says that it has one.
 void LoadAddress(Vec4Operation& op, uint32_t address, const SShaderSourceRegisterToken& from,
@@ -44,10 +43,10 @@ void FetchConstantBuffer(Vec4Operation& op, uint32_t source);
 
 // --- operands_arrays.cpp
 void ReadTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
-void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
+void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from);
 void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t array, uint32_t element);
 void ReadOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
-void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask);
+void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from);
 // An index alone, in the first component of a register. Returns `into`.
 uint32_t MoveIndex(Vec4Operation& op, const RegisterIndex& index, uint32_t into);
 // The place of a register that an index names, among those that lie side by side.

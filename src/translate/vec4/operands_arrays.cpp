@@ -147,11 +147,11 @@ void ReadArrayElement(Vec4Operation& op, uint32_t into, uint32_t number, uint32_
     op.SplitParts(into);
 }
 
-void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
+void WriteTemporary(Vec4Operation& op, const RegisterIndex& index, uint32_t from)
 {
     const SIndexedArray array = op.context.arrays.Get(index.number);
     if (index.isPlain) {
-        StoreRegister(op, op.context.temporaries(index.number), from, mask);
+        Move(op, op.context.temporaries(index.number), from);
         return;
     }
     if (!index.addressing && index.offset >= array.registers)
@@ -230,10 +230,10 @@ void ReadOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t into)
         ReadRegisterArray(op, outputs, into, OutputIndex(op, index));
 }
 
-void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from, uint8_t mask)
+void WriteOutput(Vec4Operation& op, const RegisterIndex& index, uint32_t from)
 {
     if (!index.addressing)
-        StoreRegister(op, op.context.outputs(index.Fixed()), from, mask);
+        Move(op, op.context.outputs(index.Fixed()), from);
     else if (const SIndexedArray& outputs = IndexedOutputs(op); op.ir)
         WriteRegisterArray(op, outputs, OutputIndex(op, index), from);
 }

@@ -154,7 +154,7 @@ struct Vec4Operation
     void PrepareDestination(uint32_t destination = 0);
     // The same for an operation that reads it.
     void LoadDestination() { PrepareDestination(); }
-    void Store(uint32_t destination = 0, uint8_t mask = kAllComponents);
+    void Store(uint32_t destination = 0);
     void KeepResult() {} // it always stays
     // Some instructions don't run under the predicate. Where there is one, their result goes into a register
     // of its own, and StoreFrom lets through what the predicate says.
