@@ -33,7 +33,6 @@ enum class IRKind : uint8_t
     UnpackWide = 24,         // a 64-bit value into its halves
     SurfaceRead = 26,        // surface reads, atomics with result
     SurfaceWrite = 27,       // surface writes, atomics without result
-    VertexHandover = 29,     // keeps vertex outputs alive to the end of the thread; emits nothing
     PixelAuxiliary = 30,     // pixel positions, fog factor, payload flags, interpolation weights
     RenderTargetWrite = 31,  // pixel output write
     Declaration = 33,        // names a register that is defined outside the stream

@@ -31,7 +31,7 @@ bool HasCode(IRKind kind)
 {
     constexpr IRKind kOthers[] = {
         IRKind::ControlFlow, IRKind::Subroutine,  IRKind::EndOfThread, IRKind::Declaration,
-        IRKind::Label,       IRKind::NoOperation, IRKind::Phi,         IRKind::VertexHandover,
+        IRKind::Label,       IRKind::NoOperation, IRKind::Phi,
     };
     return FactoryOf(kind) && !std::ranges::count(kOthers, kind);
 }

@@ -34,7 +34,6 @@
 #include "ir/classes/message/synchronise.h"
 #include "ir/classes/stage/pixel_auxiliary.h"
 #include "ir/classes/stage/profiling.h"
-#include "ir/classes/stage/vertex_handover.h"
 
 #include <array>
 
@@ -73,7 +72,6 @@ constexpr KindClass kClasses[] = {
     {IRKind::Sample,            CreateSample},
     {IRKind::SurfaceRead,       NewInstruction<CIRSurfaceAccess>},
     {IRKind::SurfaceWrite,      NewInstruction<CIRSurfaceAccess>},
-    {IRKind::VertexHandover,    NewForGeneration<CIRVertexHandover, CIRVertexHandover, NoClass, NoClass>},
     {IRKind::PixelAuxiliary,    NewInstruction<CIRPixelAuxiliary>},
     {IRKind::RenderTargetWrite, NewInstruction<CIRRenderTargetWrite>},
     {IRKind::Declaration,       CreateDeclaration},

@@ -41,8 +41,7 @@ CAccessVersions::Memory CAccessVersions::MemoryOf(const CIRInstruction& ir)
 {
     if (EffectOf(ir.opcode) == MemoryEffect::NoAccess)
         return None;
-    if (constexpr KindSet kStageKinds = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage,
-                                         IRKind::VertexHandover};
+    if (constexpr KindSet kStageKinds = {IRKind::Vec4StageMessage, IRKind::ScalarStageMessage};
         kStageKinds.Has(ir.kind))
         return StageData;
     if (ir.IsOutputTargetRead() || ir.kind == IRKind::RenderTargetWrite)

@@ -377,7 +377,6 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::PackWide:
     case IRKind::UnpackWide:
     case IRKind::SurfaceWrite:
-    case IRKind::VertexHandover:
     case IRKind::RenderTargetWrite:
     case IRKind::Declaration:
     case IRKind::Label:
