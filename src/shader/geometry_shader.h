@@ -3,7 +3,6 @@
 
 #include "output_geometry.h"
 #include "shader/shader.h"
-#include "shader/stream_output.h"
 
 namespace OXA {
 
@@ -17,7 +16,6 @@ struct SGeometryProperties : RefCounted
     uint32_t mostVertices = 0; // that an invocation emits
     uint32_t invocations = 1;
     uint32_t rasterizedStream = 0; // the hardware reads no vertices of others
-    RefPtr<CShaderSignature> streamOutput;
 };
 
 // Beside each vertex the thread says something of it.

@@ -370,7 +370,7 @@ TEST(Direct3DGeometry, OlderInterfacesHaveShortElements)
 }
 
 // Streams have the same registers, and each may call another one its position. The header of a vertex has
-// that of the stream which the client rasterizes.
+// that of the stream which the client rasterizes. The hardware has four buffers for them.
 TEST(Direct3DGeometry, HeadersBelongToTheRasterizedStream)
 {
     constexpr uint32_t kStreams = 2, kNone = ~0u, kLongRecords = 0xB000A;
@@ -395,15 +395,21 @@ TEST(Direct3DGeometry, HeadersBelongToTheRasterizedStream)
         for (const uint32_t rasterized : {0u, 1u, kNone}) {
             SCOPED_TRACE(testing::Message() << int(family) << " " << rasterized);
             Direct3DClient client(family, kLongRecords);
+            SD3D10StreamOutputEntryEx entries[] = {{0, {3, 0, 15, {}}}, {1, {4, 1, 15, {}}}};
             const SD3D10StreamOutputEx record = {.bytecode = program.Tokens(),
-                                                 .entries = nullptr,
-                                                 .entryCount = 0,
+                                                 .entries = entries,
+                                                 .entryCount = 2,
                                                  .strides = nullptr,
                                                  .strideCount = 0,
                                                  .rasterizedStream = rasterized};
             SCompilerOutputCommon* output = nullptr;
-            ASSERT_TRUE(client.functions.compileGeometryShaderWithStreamOutput(
-                client.compiler, &record, nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output));
+            const auto compile = [&] {
+                return client.functions.compileGeometryShaderWithStreamOutput(
+                    client.compiler, &record, nullptr, nullptr, OPTIMIZER_LEVEL::Default, &output);
+            };
+            EXPECT_FALSE(compile());
+            entries[1].entry.buffer = 0;
+            ASSERT_TRUE(compile());
             GeometryThread thread(family,
                                   *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output), 3);
             const std::vector<Emitted> objects = thread.Run();

@@ -52,22 +52,5 @@ TEST_F(StageDeclarations, EachHullPhaseHasAProgramAndAllShareTheirSubroutines)
     EXPECT_TRUE(phases[1]->program->outputs->IsDeclared(3));
 }
 
-TEST_F(StageDeclarations, StreamOutputRefusesBuffersAndEntriesThatThereArent)
-{
-    const auto signature = CShaderSignature::Create({}, 2);
-    ASSERT_TRUE(signature);
-    EXPECT_EQ(signature->SetEntry(0, {3, SStreamOutputEntry::kGap}), ErrorCode::Success);
-    EXPECT_EQ(signature->SetEntry(1, {4, 0}), ErrorCode::Failure);
-    EXPECT_EQ(signature->SetEntry(2, {0, 0}), ErrorCode::Failure);
-    EXPECT_NE(signature->Entries()[1].reg, SStreamOutputEntry::kGap); // the one that nobody set
-    EXPECT_TRUE(signature->IsBufferUsed(3));
-
-    signature->DeclareInput(SStreamOutputEntry::kGap, SHADER_USAGE::PrimitiveID, SHADER_MASK::X);
-    EXPECT_TRUE(signature->ReadsPrimitiveId());
-    EXPECT_EQ(signature->Inputs().GetCount(), 0);
-    signature->DeclareOutput(5, SHADER_USAGE::Position, SHADER_MASK::XYZW);
-    EXPECT_EQ(signature->Outputs().GetUsageIndex(5, SHADER_CHANNEL::Z), 5);
-}
-
 } // namespace
 } // namespace OXA::TestTools

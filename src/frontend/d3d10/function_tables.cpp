@@ -245,10 +245,9 @@ bool CompileStreamOutputD3D10(CShaderCompiler* compiler, const void* record, Sig
     if (!record)
         return Ok(Refused());
     const auto& from = *static_cast<const SD3D10StreamOutput*>(record);
-    return CompileStreamOutput<Stage>(
-        {compiler, from.bytecode, signatures, false, options},
-        {.entries = from.entries, .entryCount = from.entryCount, .strides = &from.stride, .strideCount = 1},
-        level, output);
+    return CompileStreamOutput<Stage>({compiler, from.bytecode, signatures, false, options},
+                                      {.entries = from.entries, .entryCount = from.entryCount}, level,
+                                      output);
 }
 
 template <class Record>
@@ -256,7 +255,6 @@ SD3D10StreamOutputRequest LongRequest(const Record& from)
 {
     return {.longEntries = from.entries,
             .entryCount = from.entryCount,
-            .strides = from.strides,
             .strideCount = from.strideCount,
             .rasterizedStream = from.rasterizedStream};
 }

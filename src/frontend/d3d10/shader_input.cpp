@@ -13,8 +13,6 @@
 #include "shader/pixel_shader.h"
 #include "shader/vertex_shader.h"
 
-#include <algorithm>
-
 namespace OXA {
 namespace {
 
@@ -126,16 +124,15 @@ RefPtr<Shader> BuildShader(const SD3D10Request& request, SHADER_TYPE stage, SHAD
     return shader;
 }
 
-ErrorCode FillEntries(const SD3D10StreamOutputRequest& request, CShaderSignature& signature)
+// The rest of it is for the driver alone, who tells the hardware what to stream out: kernels are the same.
+bool NamesBuffersThatThereAre(const SD3D10StreamOutputRequest& request)
 {
-    ErrorCode status = ErrorCode::Success;
-    for (uint32_t i = 0; i < request.entryCount && Ok(status); ++i) {
-        const SD3D10StreamOutputEntry& entry =
-            request.longEntries ? request.longEntries[i].entry : request.entries[i];
-        const uint32_t stream = request.longEntries ? request.longEntries[i].stream : 0;
-        status = signature.SetEntry(i, {entry.buffer, entry.reg, ChannelsOf(entry.channels), stream});
-    }
-    return status;
+    constexpr uint32_t kBuffers = 4;
+    bool areThere = request.strideCount <= kBuffers;
+    for (uint32_t i = 0; i < request.entryCount && areThere; ++i)
+        areThere =
+            (request.longEntries ? request.longEntries[i].entry : request.entries[i]).buffer < kBuffers;
+    return areThere;
 }
 
 } // namespace
@@ -157,24 +154,10 @@ RefPtr<CGeometryShader> BuildStreamOutputShader(const SD3D10Request& request,
 {
     constexpr uint32_t kStreams = 4; // others stand for none, which the first one may do as well
     const uint32_t rasterized = streamOutput.rasterizedStream < kStreams ? streamOutput.rasterizedStream : 0;
-    RefPtr<CGeometryShader> shader =
-        BuildShader<CGeometryShader>(request, SHADER_TYPE::Geometry, SHADER_TYPE::Compute, rasterized);
-    if (!shader || (!streamOutput.entries && !streamOutput.longEntries))
-        return shader;
-    RefPtr<CShaderSignature> signature = CShaderSignature::Create(shader->bindings, streamOutput.entryCount);
-    if (!signature || !Ok(AcceptIf(streamOutput.strideCount <= CShaderSignature::kBuffers)) ||
-        !Ok(FillEntries(streamOutput, *signature)))
+    if ((streamOutput.entries || streamOutput.longEntries) &&
+        !Ok(AcceptIf(NamesBuffersThatThereAre(streamOutput))))
         return nullptr;
-    signature->strideCount = streamOutput.strides ? streamOutput.strideCount : 0;
-    std::copy_n(streamOutput.strides, signature->strideCount, signature->strides);
-    if (request.signatures) {
-        ForEachElement(request.signatures->inputs, request.hasLongElements,
-                       [&](auto... element) { signature->DeclareInput(element...); });
-        ForEachElement(request.signatures->outputs, request.hasLongElements,
-                       [&](auto... element) { signature->DeclareOutput(element...); });
-    }
-    shader->properties->streamOutput = std::move(signature);
-    return shader;
+    return BuildShader<CGeometryShader>(request, SHADER_TYPE::Geometry, SHADER_TYPE::Compute, rasterized);
 }
 
 } // namespace OXA

@@ -24,7 +24,6 @@ struct SD3D10StreamOutputRequest
     const SD3D10StreamOutputEntry* entries = nullptr;
     const SD3D10StreamOutputEntryEx* longEntries = nullptr;
     uint32_t entryCount = 0;
-    const uint32_t* strides = nullptr;
     uint32_t strideCount = 0;
     uint32_t rasterizedStream = 0;
 };
