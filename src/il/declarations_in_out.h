@@ -49,7 +49,6 @@ public:
     void SetInvariant(uint32_t number);
     bool IsInvariant(uint32_t number) const;
 
-    SShaderInOutDeclType GetElement(uint32_t number) const { return GetElementRef(number); }
     const SShaderInOutDeclType& GetElementRef(uint32_t number) const;
 
     // The range of registers that the program indexes at run time, as the front end found it.

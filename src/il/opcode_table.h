@@ -32,10 +32,6 @@ constexpr bool Is64Bit(ILData data)
 {
     return data == ILData::Double || data == ILData::Int64 || data == ILData::UInt64;
 }
-constexpr bool Is16Bit(ILData data)
-{
-    return data == ILData::Int16 || data == ILData::UInt16 || data == ILData::Half;
-}
 // Nothing but the lowest 16 bits counts.
 constexpr bool IsShort(ILData data)
 {

@@ -54,40 +54,11 @@ void CNativeEncoder::SetExtendedDescriptor(uint16_t descriptor)
 {
     if (!generation_.HasExtendedDescriptors())
         return;
-    if (!IsSend(Opcode())) {
-        Put(NativeFields::kSplitExtendedDescriptor, descriptor);
-        return;
-    }
     uint32_t rest = descriptor;
     for (const NativeField& part : NativeFields::kExtendedDescriptorParts) {
         Put(part, rest);
         rest >>= part.width;
     }
-}
-
-void CNativeEncoder::SetSplitSendDestination(RegisterFile file, uint32_t reg, uint32_t element,
-                                             NativeType type)
-{
-    Put(NativeFields::kSplitDestinationFile, file);
-    Put(layout_.destination.type, type);
-    Put(NativeFields::kDestinationSubregister.Above(4), GetDataTypeSize(type, element) >> 4);
-    Put(NativeFields::kDestinationRegister, reg);
-    Put(NativeFields::kDestinationIndirect, 0);
-}
-
-void CNativeEncoder::SetSplitSendPayload(uint32_t firstRegister, uint32_t messageLength,
-                                         uint32_t secondRegister, uint32_t extendedLength)
-{
-    Put(NativeFields::kSourceRegister, firstRegister);
-    Put(NativeFields::kSplitSource0Half, 0);
-    Put(NativeFields::kSourceIndirect, 0);
-    Put(NativeFields::kMessageLength, messageLength);
-
-    const bool hasSecond = extendedLength != 0;
-    Put(NativeFields::kSplitSource1Indirect, 0);
-    Put(NativeFields::kSplitExtendedLength, extendedLength);
-    Put(NativeFields::kSplitSource1Register, hasSecond ? secondRegister : 0);
-    Put(NativeFields::kSplitSource1File, hasSecond ? RegisterFile::General : RegisterFile::Architecture);
 }
 
 // Three bits hold the offset in dwords. Where 16-bit destinations exist, the lowest of them also

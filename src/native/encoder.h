@@ -63,7 +63,6 @@ public:
     // Starting an instruction
     void ResetToNop() { instruction_ = layout_.nop[static_cast<size_t>(mode_)]; }
     void ResetToSend() { instruction_ = layout_.send[static_cast<size_t>(mode_)]; }
-    void ResetToSends() { instruction_ = {static_cast<uint32_t>(NativeOpcode::SplitSend), 0, 0, 0}; } // FamD
     void ResetToNop3Src() { instruction_ = kThreeSourceNop; }
 
     // Control fields
@@ -119,7 +118,6 @@ public:
         return index < std::size(generation_.dataPorts) ? generation_.dataPorts[index] : MessageTarget::None;
     }
 
-    void SetJumpTargetField(uint32_t distance) { Put(layout_.jumpTarget, distance); }
     void SetUpdateTargetField(uint32_t distance) { Put(layout_.updateTarget, distance); }
 
     // Destination
@@ -132,10 +130,6 @@ public:
     void SetDstWriteMask(uint32_t components) { Put(NativeFields::kDestinationMask, components); } // align16
     void SetDestination(RegisterFile file, uint32_t reg, uint32_t element, NativeType type)
     {
-        if (IsSplitSend(Opcode())) {
-            SetSplitSendDestination(file, reg, element, type);
-            return;
-        }
         SetDstRegFile(file);
         SetDstRegType(type);
         PlaceDestination(reg, GetDataTypeSize(type, element));
@@ -252,12 +246,8 @@ public:
                             bool toSigned = false, bool toUnsigned = false);
 
     // Sends
-    void SetMessageDescriptor(uint32_t descriptor) { Put(NativeFields::kDescriptor, descriptor); }
     // FamD; nothing on the others. Comes after source 0, whose region lies in the same bits.
     void SetExtendedDescriptor(uint16_t descriptor);
-    // Split sends, FamD.
-    void SetSplitSendPayload(uint32_t firstRegister, uint32_t messageLength, uint32_t secondRegister,
-                             uint32_t extendedLength);
 
     // Three-source form
     void SetDestination3Src(uint32_t reg, uint32_t element, NativeType type)
@@ -342,8 +332,7 @@ private:
     void PutSourceType(uint32_t source, uint32_t type)
     {
         // FamD keeps a part of the extended descriptor there.
-        if (source == 1 && generation_.HasExtendedDescriptors() &&
-            (IsSend(Opcode()) || IsSplitSend(Opcode())))
+        if (source == 1 && generation_.HasExtendedDescriptors() && IsSend(Opcode()))
             return;
         Put(layout_.Source(source).type, type);
     }
@@ -375,7 +364,6 @@ private:
         Put(fields.sign, bits >> 9);
         Put(fields.address, addressElement);
     }
-    void SetSplitSendDestination(RegisterFile file, uint32_t reg, uint32_t element, NativeType type);
 
     // Rows of up to eight elements, the stride between elements being 1, 2 or 4; one channel reads
     // one element.

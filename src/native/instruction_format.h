@@ -103,7 +103,6 @@ inline constexpr NativeField kSplitSource1Indirect{1, 10, 1};
 inline constexpr NativeField kSplitSource1Register{1, 12, 8};
 inline constexpr NativeField kSplitExtendedInRegister{1, 29, 1};
 inline constexpr NativeField kSplitExtendedLength{2, 0, 4};
-inline constexpr NativeField kSplitSource0Half{2, 4, 1};
 inline constexpr NativeField kSplitDescriptorInRegister{2, 13, 1};
 inline constexpr NativeField kSplitExtendedDescriptor{2, 16, 16};
 

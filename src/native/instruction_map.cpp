@@ -77,12 +77,6 @@ void CInstructionMapRecorder::Drop(uint32_t variant)
         variants_[variant] = {};
 }
 
-std::span<const uint32_t> CInstructionMapRecorder::GetMap() const
-{
-    const Array<uint32_t>& map = variants_.Empty() ? running_ : variants_[0].map;
-    return {map.Data(), map.Size()};
-}
-
 ErrorCode CInstructionMapRecorder::CopyMaps(uint32_t* (&maps)[kMaxMaps],
                                             uint32_t (&byteSizes)[kMaxMaps]) const
 {

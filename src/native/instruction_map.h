@@ -40,9 +40,6 @@ public:
     // Forgets a kernel that is left out, finished or not.
     void Drop(uint32_t variant);
 
-    // The first closed map, or the running one before there is any.
-    std::span<const uint32_t> GetMap() const;
-
     // Gives the maps that the stage has to the caller, who frees them with FreeBytes.
     ErrorCode CopyMaps(uint32_t* (&maps)[kMaxMaps], uint32_t (&byteSizes)[kMaxMaps]) const;
 

@@ -69,10 +69,6 @@ public:
 
     // That moved code may keep alive. The SIMD16 compile needs two for each.
     uint32_t RegistersToFill() const { return movesForBoth ? registers / 2 : registers; }
-    bool RetriesWithout(CompileOption option) const
-    {
-        return result.retryWithout.test(static_cast<uint32_t>(option));
-    }
     bool ColorsGraph() const { return !usesLinearScan && !usesSingleBlockAllocator; }
 
 private:

@@ -54,15 +54,10 @@ TEST(Direct3D9Patches, JoinMessagesOfTwoBlocks)
 {
     for (const bool isChecked : {false, true}) {
         Code split(FamD), joined(FamD);
-        split.Op(NativeOpcode::SplitSend, 8, [&](CNativeEncoder& code) {
-            code.ResetToSends();
-            code.SetOpcode(isChecked ? NativeOpcode::SplitSendChecked : NativeOpcode::SplitSend);
-            code.SetExecSize(8u);
-            code.SetMessageTarget(MessageTarget::Sampler);
-            code.SetDestination(RegisterFile::General, 40, 0, NativeType::U32);
-            code.SetMessageDescriptor(Descriptor(3, 1, 0));
-            code.SetSplitSendPayload(20, 1, 30, 2);
-        });
+        split.instructions = {TwoBlockSend(MessageTarget::Sampler, Descriptor(3, 1, 1))};
+        if (isChecked)
+            NativeFields::kOpcode.Write(split.instructions[0],
+                                        static_cast<uint32_t>(NativeOpcode::SplitSendChecked));
         joined.Send(MessageTarget::Sampler, 40, 30, Descriptor(0, 1, 2), [&](CNativeEncoder& code) {
             if (isChecked)
                 code.SetOpcode(NativeOpcode::SendChecked);

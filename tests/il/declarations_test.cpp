@@ -234,7 +234,7 @@ TEST(OutputDeclaration, RecordsOutputs)
     outputs->SetMask(2, SHADER_MASK::X | SHADER_MASK::Y);
     outputs->SetIndexed(2, true);
     outputs->SetInvariant(2);
-    EXPECT_EQ(Words(outputs->GetElement(2)), (std::vector<uint32_t>{0x33, 0x0000090E, 0x00000F00}));
+    EXPECT_EQ(Words(outputs->GetElementRef(2)), (std::vector<uint32_t>{0x33, 0x0000090E, 0x00000F00}));
 }
 
 template <class Declaration>

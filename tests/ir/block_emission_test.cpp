@@ -62,10 +62,9 @@ TEST_F(BlockEmission, BoundsWhatMayBeReordered)
         const std::vector<uint32_t> ends(emission.code.BlockEnds().begin(), emission.code.BlockEnds().end());
         EXPECT_EQ(ends, isolatesCalls ? std::vector<uint32_t>({3, 8, 9, 10, 12})
                                       : std::vector<uint32_t>({3, 10, 12}));
-        const std::vector<uint32_t> sources(map.GetMap().begin(), map.GetMap().end());
-        EXPECT_EQ(sources, std::vector<uint32_t>({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1,
-                                                  CInstructionMapRecorder::kInstrumentation,
-                                                  CInstructionMapRecorder::kInstrumentation}));
+        EXPECT_EQ(TestTools::MapOf(map), std::vector<uint32_t>({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1,
+                                                                CInstructionMapRecorder::kInstrumentation,
+                                                                CInstructionMapRecorder::kInstrumentation}));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "native/decoder.h"
 #include "native/encoder.h"
 #include "native/opcode_table.h"
+#include "shared/native_text.h"
 #include "shared/platform.h"
 
 #include <gtest/gtest.h>
@@ -91,11 +92,8 @@ const SpanCase kSpans[] = {
      },
      5, 3, 0},
     {"send of two payload blocks", FamD, kAlign1, NativeOpcode::SplitSend, 8,
-     [](auto& code) {
-         code.SetMessageDescriptor(5u << 20);
-         code.SetSplitSendPayload(20, 3, 30, 2);
-     },
-     5, 3, 2},
+     [](auto& code) { code.Instruction() = TwoBlockSend(MessageTarget::Sampler, 3u << 25 | 5u << 20); }, 5, 3,
+     2},
 };
 
 TEST(NativeDecoder, CountsTheRegistersOfOperands)

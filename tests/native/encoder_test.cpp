@@ -87,14 +87,13 @@ const Golden kGoldens[] = {
      {{FamB, {0x0060015b, 0x141e0200, 0x390011c8, 0x00c72004}},
       {FamD, {0x0060015b, 0x141e0400, 0x390011c8, 0x00c72004}}}},
 
-    {"if with both jump fields",
+    {"if with its second jump field",
      AccessMode::Align1,
      [](CNativeEncoder& code) {
          Start(code, NativeOpcode::If, 16);
-         code.SetJumpTargetField(4);
          code.SetUpdateTargetField(6);
      },
-     {{FamA, {0x00800022, 0, 0, 0x00060004}}, {FamC, {0x00800022, 0x00000600, 6, 4}}}},
+     {{FamA, {0x00800022, 0, 0, 0x00060000}}, {FamC, {0x00800022, 0x00000600, 6, 0}}}},
 
     {"send to a data port",
      AccessMode::Align1,
@@ -110,19 +109,6 @@ const Golden kGoldens[] = {
      {{FamA, {0x04600031, 0x21800c21, 0x008d00a0, 0x02180001}},
       {FamC, {0x04600031, 0x21800208, 0x068d00a0, 0x02180001}},
       {FamD, {0x09600031, 0x21800208, 0x576c00ad, 0x02180001}}}},
-
-    {"send of two payload blocks",
-     AccessMode::Align1,
-     [](CNativeEncoder& code) {
-         code.ResetToSends();
-         Start(code, NativeOpcode::SplitSend, 8);
-         code.SetMessageTarget(code.TargetOf(DataPortKind::Surface));
-         code.SetDestination(File::General, 8, 0, Type::U32);
-         code.SetMessageDescriptor(0x00412345);
-         code.SetSplitSendPayload(20, 2, 30, 3);
-         code.SetExtendedDescriptor(0xabcd);
-     },
-     {{FamD, {0x0c600033, 0x0101e018, 0xabcd0283, 0x04412345}}}},
 
     {"64-bit immediate",
      AccessMode::Align1,

@@ -43,9 +43,10 @@ TEST(FarJumps, SourcesBlocksAndSubroutinesMoveAlong)
         return static_cast<NativeOpcode>(NativeFields::kOpcode.Read(code[i])) == NativeOpcode::Add;
     };
     ASSERT_EQ(code.size(), kLength + 3) << "a jump to the moved code and one back";
-    ASSERT_EQ(map.GetMap().size(), code.size());
+    const std::vector<uint32_t> sources = TestTools::MapOf(map);
+    ASSERT_EQ(sources.size(), code.size());
     for (uint32_t i = 0; i < code.size(); ++i)
-        ASSERT_EQ(map.GetMap()[i], isJump(i) ? CInstructionMapRecorder::kUnknown : code[i].word[3]);
+        ASSERT_EQ(sources[i], isJump(i) ? CInstructionMapRecorder::kUnknown : code[i].word[3]);
 
     const std::span<const uint32_t> blocks = emission.code.BlockEnds();
     EXPECT_EQ(blocks.size(), kLength / kBlock + 2);

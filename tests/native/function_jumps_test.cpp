@@ -71,7 +71,7 @@ TEST(FunctionJumps, KeepTheSourceMapAndTheBlocksInStep)
     ASSERT_TRUE(Ok(EmitJumpToLabel(emission.emitter, emission.code.NewLabel())));
     append(3);
     constexpr uint32_t kUnknown = CInstructionMapRecorder::kUnknown;
-    EXPECT_THAT(map.GetMap(), testing::ElementsAre(1, kUnknown, 2, kUnknown, 3));
+    EXPECT_THAT(TestTools::MapOf(map), testing::ElementsAre(1, kUnknown, 2, kUnknown, 3));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "native/instruction_map.h"
 
 #include "native/finishing.h"
+#include "shared/emission.h"
 #include "support/chunk_buffer.h"
 
 #include <gmock/gmock.h>
@@ -22,10 +23,9 @@ TEST(InstructionMap, FollowsTheCodeWhenItIsReordered)
     ASSERT_TRUE(Ok(recorder.Record(3, 7)));
     ASSERT_TRUE(Ok(recorder.Record(0, 8)));
     ASSERT_TRUE(Ok(recorder.Record(2, 9)));
-    EXPECT_THAT(recorder.GetMap(), ElementsAre(7, 7, 7, 9, 9));
-    const CInstructionMapRecorder::CodeRun runs[] = {{4, 1}, {kUnknown, 1}, {0, 2}, {4, 2}};
+    const CInstructionMapRecorder::CodeRun runs[] = {{4, 1}, {kUnknown, 1}, {0, 5}, {4, 2}};
     ASSERT_TRUE(Ok(recorder.RemapToLayout(runs)));
-    EXPECT_THAT(recorder.GetMap(), ElementsAre(9, kUnknown, 7, 7, 9, kUnknown));
+    EXPECT_THAT(TestTools::MapOf(recorder), ElementsAre(9, kUnknown, 7, 7, 7, 9, 9, 9, kUnknown));
 }
 
 TEST(InstructionMap, EachVariantKeepsItsFirstMap)

@@ -55,20 +55,15 @@ TEST(NativeText, SaysWhatAnInstructionDoes)
     a.ResetToNop();
     a.SetOpcode(NativeOpcode::If);
     a.SetExecSize(16u);
-    a.SetJumpTargetField(32);
+    a.Instruction().word[3] = 32;
     a.SetUpdateTargetField(static_cast<uint32_t>(-48));
     a.SetBranchControl(true);
     EXPECT_EQ(TextOf(a, FamD), "if(16) jump=32, update=-48 {branch-control}");
 
-    a.ResetToSends();
-    a.SetExecSize(8u);
-    a.SetMessageTarget(a.TargetOf(DataPortKind::CompositeSurface));
-    a.SetDestination(File::General, 8, 0, Type::U32);
-    a.SetMessageDescriptor(0x80200000);
-    a.SetSplitSendPayload(20, 2, 30, 3);
+    a.Instruction() = TwoBlockSend(a.TargetOf(DataPortKind::CompositeSurface), 0x84200000);
     EXPECT_EQ(TextOf(a, FamD),
-              "split-send.composite-surface(8) r8.0<1>:u32, r20.0:u32, r30.0:u32, message "
-              "0x84200000 (2 registers, returns 2), extended 0x0 (3 registers) {end-of-thread}");
+              "split-send.composite-surface(8) r40.0<1>:u32, r20.0:u32, r30.0:u32, message "
+              "0x84200000 (2 registers, returns 2), extended 0x0 (2 registers) {end-of-thread}");
 
     CNativeEncoder& v = *align16;
     v.ResetToNop3Src();

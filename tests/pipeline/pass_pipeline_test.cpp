@@ -102,7 +102,8 @@ TEST(PassPipeline, BlamesStepsOnlyWhereTheProgramHadRoom)
         run.Run(kMotionSteps);
         EXPECT_TRUE(Ok(run.status));
         EXPECT_EQ(run.pressure, 3u);
-        EXPECT_EQ(run.RetriesWithout(CompileOption::MarkUniformClasses), hasRoom);
+        EXPECT_EQ(run.result.retryWithout.test(static_cast<size_t>(CompileOption::MarkUniformClasses)),
+                  hasRoom);
     }
 }
 

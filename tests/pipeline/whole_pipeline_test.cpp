@@ -281,7 +281,7 @@ TEST(WholePipeline, BlamesNothingForWhatWasTooMuchBefore)
         run.Run(kMotionSteps);
         EXPECT_TRUE(Ok(run.status));
         EXPECT_EQ(run.pressure > run.registers, !isShort);
-        EXPECT_EQ(run.RetriesWithout(CompileOption::HoistLatency), isShort);
+        EXPECT_EQ(result.retryWithout.test(static_cast<size_t>(CompileOption::HoistLatency)), isShort);
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include "ir/instruction.h"
 #include "native/emitter.h"
+#include "native/instruction_map.h"
 #include "shared/ir_home.h"
 #include "shared/native_text.h"
 
@@ -24,6 +25,18 @@ inline SExecutionLimits LimitsOf(RenderCoreFamily family)
     limits.minJumpDistance = isNarrow ? INT16_MIN : -INT32_MAX;
     limits.maxJumpDistance = isNarrow ? INT16_MAX : INT32_MAX;
     return limits;
+}
+
+// As a client gets it, of a kernel that is finished.
+inline std::vector<uint32_t> MapOf(CInstructionMapRecorder& recorder)
+{
+    uint32_t* maps[CInstructionMapRecorder::kMaxMaps] = {};
+    uint32_t bytes[CInstructionMapRecorder::kMaxMaps] = {};
+    EXPECT_EQ(recorder.FinishVariant(0), ErrorCode::Success);
+    EXPECT_EQ(recorder.CopyMaps(maps, bytes), ErrorCode::Success);
+    const std::vector<uint32_t> map(maps[0], maps[0] + bytes[0] / sizeof(uint32_t));
+    FreeBytes(maps[0]);
+    return map;
 }
 
 struct Emission : IRHome
