@@ -234,15 +234,44 @@ private:
     HashMap<uint64_t, Site> places_; // by interface and method
 };
 
-// Gigabytes would go before the compile ends in any other way.
+// Gigabytes would go before the compile ends in any other way. Copies have copies of what they call: a few
+// functions that call others twice each may have millions of them.
 ErrorCode CheckCopies(SShaderILState& program)
 {
-    uint64_t copied = 0;
-    return ForEachInterfaceCall(program, [&](const CShaderInstruction& call) {
-        const ErrorCode status =
-            ForEachBody(program, call, [&](CShaderILFunction& body) { copied += body.Length(); });
-        return Ok(status) ? AcceptIf(copied <= kMostCopiedInstructions) : status;
+    constexpr uint32_t kMostDepth = 32; // see GuardCallDepth
+    struct Call
+    {
+        const CShaderILFunction *caller, *body;
+    };
+    Array<Call> calls;
+    ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& caller) {
+        return ForEachInstruction(caller, [&](const CShaderInstruction& il) {
+            ErrorCode found = ErrorCode::Success;
+            if (il.GetHeader().opcode == Op::InterfaceCall)
+                Merge(found, ForEachBody(program, il, [&](CShaderILFunction& body) {
+                          Merge(found, calls.PushBack({&caller, &body}));
+                      }));
+            return Ok(found) ? AcceptIf(calls.Size() <= kMostCopiedInstructions) : found;
+        });
     });
+    Array<uint64_t> copies; // of each body, so many calls deep
+    uint64_t copied = 0;    // instructions
+    for (uint32_t depth = 0; depth <= kMostDepth && Ok(status); ++depth) {
+        Array<uint64_t> deeper;
+        for (const auto& [caller, body] : calls) {
+            const bool isBody = caller->Kind() == ILFunctionKind::InterfaceBody;
+            const uint64_t count = isBody ? copies.Get(caller->Index()) : depth == 0;
+            copied += count * body->Length();
+            if (copied > kMostCopiedInstructions)
+                return Refused();
+            if (count != 0)
+                Merge(status, deeper.SetAt(body->Index(), deeper.Get(body->Index()) + count));
+        }
+        if (deeper.Empty())
+            break;
+        copies = std::move(deeper);
+    }
+    return status;
 }
 
 } // namespace

@@ -529,5 +529,30 @@ TEST(InterfaceCalls, RefusesTooManyCopies)
     }
 }
 
+// Each function calls the next one twice, through interfaces of its own.
+TEST(InterfaceCalls, CountCopiesWithinCopies)
+{
+    for (const uint32_t functions : {16, 32}) {
+        std::string text = "InterfaceCall cb3[2].x, 0 #0\nReturn\n";
+        for (uint32_t i = 0; i < functions; ++i) {
+            text += "InterfaceBodyLabel #" + std::to_string(i) + "\n";
+            for (uint32_t next = 2 * i + 1; next < 2 * i + 3 && i + 1 < functions; ++next)
+                text += "InterfaceCall cb3[2].x, 0 #" + std::to_string(next) + "\nMove r0 = v0\n";
+            text += "InterfaceBodyReturn\n";
+        }
+        ILShader shader(text.c_str());
+        SShaderILState& state = shader;
+        for (uint32_t i = 0; i < functions; ++i)
+            EXPECT_TRUE(state.DeclareFunctionTable(i, 1, &i));
+        for (uint32_t i = 0; i < 2 * functions - 1; ++i) {
+            const uint32_t table = (i + 1) / 2;
+            EXPECT_TRUE(state.DeclareInterface(i, 1, 1, 1, &table));
+        }
+        shader.Split();
+        EXPECT_EQ(BuildCallGraph(state), ErrorCode::Success);
+        EXPECT_EQ(SimplifyInterfaceCalls(state), functions == 16 ? ErrorCode::Success : ErrorCode::Failure);
+    }
+}
+
 } // namespace
 } // namespace OXA
