@@ -241,6 +241,7 @@ constexpr const char* kKnownForms[] = {
     "ScalarCompareS32 r12; r13 = r10, 0; r9 {predicated} {equal} \n ScalarSelect r14:f32 = r5, r6; r13",
     "ScalarCompare r10; r9 = r3, r4 {less} \n ScalarAnd r11 = r10, 1.0 \n ScalarMultiply r12 = r11, r5",
     "ScalarCompare ; r9 = |r3|, 0 {greater} \n ScalarSelect r10:f32 = |r3|, 0; r9",
+    "ScalarCompare ; r9 = |r3|, 0 {greater} \n ScalarSelect r10:f32 = |r3|, 0x80000000; r9",
     "ScalarInterpolate r10 = r5, r3, r4 \n ScalarCompare ; r9 = r5, 0 {equal} \n"
     "ScalarSelect r11:f32 = r4, r10; r9",
     "ScalarCompare ; r9 = r3, 0 {less} \n ScalarSelect r10:f32 = r4, r5; r9 \n ScalarAdd r11 = r10, r6",

@@ -3,6 +3,8 @@
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"
 
+#include <cmath>
+
 namespace OXA {
 namespace {
 
@@ -47,9 +49,11 @@ bool SelectSize(CRewritePass& pass, CIRInstruction& select)
     const SIRSource& size = select.Source(0);
     if (!question || !SelectsFloats(select) || question->comparison != Comparison::Greater ||
         question->constant != 0 || question->value != size || !size.IsRegister() || !size.absolute ||
-        size.negate || FindNumber(pass, select, 1) != 0.0f)
+        size.negate)
         return false;
-    return pass.Replace(select, ScalarMove, {size});
+    const std::optional<float> zero = FindNumber(pass, select, 1);
+    return zero == 0.0f && (!std::signbit(*zero) || pass.program.options[IgnoreZeroSign] != 0) &&
+           pass.Replace(select, ScalarMove, {size});
 }
 
 // So is max(|x|, 0), which most such selects have become, and min(-|x|, 0) is -|x|.
