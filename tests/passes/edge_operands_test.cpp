@@ -206,6 +206,11 @@ constexpr const char* kKnownForms[] = {
     "KeepAlive = r12 \n ScalarMultiply r13 = r11, r6",
     "ScalarMultiply r10 = r3, 0.5 \n ScalarMultiply r11 = r4, 0.5 \n ScalarMultiply r12 = r10, 4.0 \n"
     "KeepAlive = r12 \n ScalarMultiply r13 = r11, 4.0",
+    // Large numbers, whose product is infinite, times small ones.
+    "ScalarMultiply r7 = r3, 0x0D800000 {precise} \n ScalarMultiply r8 = r4, 0x0D800000 {precise} \n"
+    "ScalarMultiply r10 = r7, 0x71800000 \n ScalarMultiply r11 = r8, 0x71800000 \n"
+    "ScalarMultiply r12 = r10, 0x71800000 \n KeepAlive = r12 \n ScalarMultiply r13 = r11, 0x71800000 \n"
+    "ScalarAdd r14 = r13, 0",
     "ScalarAdd r10 = r3, r5 \n ScalarAdd r11 = r4, r5 \n ScalarAdd r12 = r10, r6 \n"
     "KeepAlive = r12 \n ScalarAdd r13 = r11, r6",
     "ScalarMultiply r10 = r3, r4 \n ScalarAdd r11 = r10, r5",

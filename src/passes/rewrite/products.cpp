@@ -521,11 +521,11 @@ SharedOperands FindSharedOperands(const CRewritePass& pass, CIRInstruction& firs
     return found;
 }
 
-SIRSource Combine(const CIRInstruction& ir, const SharedOperands& operands)
+float Combine(const CIRInstruction& ir, const SharedOperands& operands)
 {
     const float a = std::bit_cast<float>(operands.inner.Immediate());
     const float b = std::bit_cast<float>(operands.outer.Immediate());
-    return ImmediateSource(std::bit_cast<uint32_t>(ir.opcode == ScalarAdd ? a + b : a * b));
+    return ir.opcode == ScalarAdd ? a + b : a * b;
 }
 
 // (x * a) * b and (y * a) * b need a * b only once. Sums likewise.
@@ -537,6 +537,11 @@ bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
         found = FindSharedOperands(pass, first, 1);
     if (found.count < 2)
         return false;
+    const bool areConstant = found.inner.isImmediate && found.outer.isImmediate;
+    const float constant = areConstant ? Combine(first, found) : 1;
+    // x * a may have a place among floats, and a * b none.
+    if (first.opcode == ScalarAdd ? !std::isfinite(constant) : !std::isnormal(constant))
+        return false;
     const std::span members(found.members.data(), found.count);
     CIRInstruction* place = first.next;
     for (uint32_t i = 0;
@@ -546,9 +551,10 @@ bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
             return false;
     if (!place)
         return false;
-    const SIRSource joined = found.inner.isImmediate && found.outer.isImmediate
-                                 ? pass.ComputeFor(*place, ScalarMove, {Combine(first, found)})
-                                 : pass.ComputeFor(*place, first.opcode, {found.inner, found.outer});
+    const SIRSource joined =
+        areConstant
+            ? pass.ComputeFor(*place, ScalarMove, {ImmediateSource(std::bit_cast<uint32_t>(constant))})
+            : pass.ComputeFor(*place, first.opcode, {found.inner, found.outer});
     for (const auto& [own, user] : members) {
         if (!Ok(pass.Status()))
             return false;
