@@ -489,6 +489,7 @@ constexpr Operation kOperations[] = {
     // With more than the result needs. r3 is free for these.
     {"And t = b, 63\nShiftRightLogical64 D = A, t", [](U a, U b, U) { return a >> b % 64; }, true},
     {"And t = 63, b\nShiftLeft64 D = A, t", [](U a, U b, U) { return a << b % 64; }, true},
+    {"Move t = 60\nOr t = t, 3\nAnd t = b, t\nIntToInt64 r3.xy = t\nShiftLeft64 D = r3.xyxy, r3.xyxy", [](U, U b, U) { return b % 64 << b % 64; }, true},
     {"UIntToUInt64 r3.xy = b\nAddUInt64 r3.xy = r3.xyxy, A\nUInt64ToUInt d = r3.xyxy", [](U a, U b, U) { return a + As<uint32_t>(b); }, true},
     {"Int8ToInt64 r3.xy = b\nExclusiveOr64 r3.xy = r3.xyxy, A\nShiftRightLogical64 r3.xy = r3.xyxy, 9\nInt64ToInt d = r3.xyxy", [](U a, U b, U) { return (a ^ U(As<int8_t>(b))) >> 9; }, true},
     {"UInt16ToInt64 r3.xy = b\nShiftLeft64 r3.xy = r3.xyxy, 13\nAddInt64 D = r3.xyxy, A", [](U a, U b, U) { return a + (U(As<uint16_t>(b)) << 13); }, true},

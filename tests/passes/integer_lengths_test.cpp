@@ -67,6 +67,10 @@ constexpr Case kCases[] = {
      ".xy", [](U a, U b) { return a >> b % 64; }, {0, 0, 15, 15}},
     {"And r2.x = 63, r0.z\nShiftLeft64 r1.xy = r0.xy, r2.x",
      ".xy", [](U a, U b) { return a << b % 64; }, {0, 0, 15, 15}},
+    // but not where they also move the masked number. The mask is known late here.
+    {"Move r2.x = 60\nOr r2.x = r2.x, 3\nAnd r2.x = r0.z, r2.x\nUIntToUInt64 r3.xy = r2.x\n"
+     "ShiftLeft64 r1.xy = r3.xy, r3.xy",
+     ".xy", [](U, U b) { return b % 64 << b % 64; }, {0, 0, 13, 15}},
     // Fields that are inserted and shifted back
     {"BitFieldInsert r1.x = 8, 24, r0.x, 0\nShiftRightLogical r1.x = r1.x, 24",
      ".x", [](U a, U) { return a & 0xFF; }, {9, 9, 9, 9}},

@@ -70,8 +70,12 @@ bool ReadCountOfWord(CRewritePass& pass, CIRInstruction& shift)
     const CIRInstruction* mask = widened ? FindOperation(pass, *widened, 0, ScalarAnd) : nullptr;
     const std::optional<uint32_t> kept = mask ? FindInteger(pass, *mask, 1) : std::nullopt;
     const std::optional<SIRSource> count = mask ? ReadBehind(*widened, 0, *mask, 0) : std::nullopt;
+    // Nothing else may read the widened word, nor may the shift move its own count.
+    const auto isCount = [&shift](const CIRInstruction& user, uint32_t source) {
+        return &user == &shift && source == 1;
+    };
     if (!kept || (*kept & 63) != 63 || !count || !ReadsPlainDwords(*count) ||
-        pass.chains.OnlyUser(shift.Source(1).reg) != &shift)
+        !pass.chains.AllReads(shift.Source(1).reg, isCount))
         return false;
     for (uint32_t i = 0; i < widened->SourceCount(); ++i)
         if (widened->Source(i).IsRegister()) // the high word may be anything
