@@ -308,7 +308,9 @@ TEST(OpenCLTexels, SendsReadsTogether)
                                   {kPlaceFromBuffer, "", false},
                                   {kPlaceFromGroup, "", false},
                                   {kSample, "StoreUavTyped u2.xyzw = r2.xyyy, r1.xyzw", true},
-                                  {kPlaceFromGroup, "StoreRaw g0.x = r3.x, r1.x", true}}) {
+                                  {kPlaceFromGroup, "StoreRaw g0.x = r3.x, r1.x", true},
+                                  {kPlaceFromGroup, "Synchronise.group.shared", true},
+                                  {kPlaceFromBuffer, "Synchronise.group.uavs", true}}) {
                 SCOPED_TRACE(testing::Message()
                              << static_cast<int>(family) << c.read << c.between << isInLoop);
                 KernelClient client(family);
