@@ -29,10 +29,9 @@ void ForEachWidth(Body body, RenderCoreFamily first = FamA)
         }
 }
 
-RefPtr<CIRInstruction> Create(EmitHarness& harness, IROpcode opcode, uint32_t width,
-                              bool dynamicIndex = false)
+RefPtr<CIRInstruction> Create(EmitHarness& harness, IROpcode opcode, uint32_t width)
 {
-    return harness.Create(opcode, width, {.registers = width / 8, .dynamicIndex = dynamicIndex});
+    return harness.Create(opcode, width, {.registers = width / 8});
 }
 
 uint32_t WordOf(const std::array<uint32_t, 8>& reg, uint32_t word)
@@ -165,37 +164,27 @@ TEST(PixelAuxiliary, AsksForWeightsElsewhere)
     {
         IROpcode opcode;
         InterpolationRequest request;
-        bool hasSource = false;
-        bool isKnown = false;
         uint32_t inPlace = 0;
     };
     const Case cases[] = {
-        {PixelEvaluateOffset, {.mode = 3}, true},
-        {PixelEvaluateOffset, {.mode = 3}, true, false, ~0u},
-        {PixelEvaluateOffset, {.mode = 3}, true, false, 2},
+        {PixelEvaluateOffset, {.mode = 3}},
+        {PixelEvaluateOffset, {.mode = 3}, ~0u},
+        {PixelEvaluateOffset, {.mode = 3}, 2},
         {PixelEvaluateOffsetImmediate, {.mode = 0, .position = 0x5A}},
         {PixelEvaluateSample, {.mode = 1, .position = 6}},
-        {PixelEvaluateSample, {.mode = 1, .position = 6}, true},
-        {PixelEvaluateSample, {.mode = 1, .position = 6}, true, true},
         {PixelEvaluateCentroid, {.mode = 2}},
     };
     ForEachWidth([&](RenderCoreFamily family, uint32_t width) {
         for (const Case& c : cases)
             for (uint8_t group : {0, 2}) {
-                SCOPED_TRACE(testing::Message()
-                             << TraitsOf(c.opcode).name << " group " << int(group) << " source "
-                             << c.hasSource << c.isKnown << " in place " << c.inPlace);
+                SCOPED_TRACE(testing::Message() << TraitsOf(c.opcode).name << " group " << int(group)
+                                                << " in place " << c.inPlace);
                 EmitHarness harness(family);
-                const auto ir = Create(harness, c.opcode, width, c.hasSource);
+                const auto ir = Create(harness, c.opcode, width);
                 ir->channelGroup = group;
                 EmitHarness::ShareRegisters(*ir, c.inPlace);
                 const uint32_t position = c.request.position << (c.request.mode == 1 ? 4 : 0);
-                if (c.opcode == PixelEvaluateSample && c.isKnown)
-                    ir->Source(0).MakeImmediate(position);
-                else if (c.opcode == PixelEvaluateSample && c.hasSource)
-                    harness.registers.general[ir->Source(0).reg][0] = position;
-                else
-                    As<CIRPixelAuxiliary>(*ir).samples.position = static_cast<uint8_t>(position);
+                As<CIRPixelAuxiliary>(*ir).samples.position = static_cast<uint8_t>(position);
                 const Registers after = harness.Run(*ir, kChannels << 8 * group | 1u << 8 * group);
                 for (uint32_t channel = 0; channel < width; ++channel) {
                     const bool isEnabled = (kChannels | 1) >> channel & 1;

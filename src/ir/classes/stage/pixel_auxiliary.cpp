@@ -27,14 +27,9 @@ constexpr SIROperandLayout kOperands[] = {
 };
 static_assert(IsOrdered(kOperands));
 
-constexpr SIROperandLayout kRunTimeSample{
-    .opcodes = PixelEvaluateSample, .destinations = {kWeights}, .sources = {1}};
-
 void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
 {
     const bool hasOffsets = ir.opcode == PixelEvaluateOffset;
-    const bool hasSample = ir.opcode == PixelEvaluateSample && ir.SourceCount() != 0;
-    const bool isSampleKnown = hasSample && ir.Source(0).isImmediate;
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
     PayloadWriter payload(code, ir);
@@ -43,24 +38,13 @@ void EmitEvaluation(EmitContext& code, const CIRPixelAuxiliary& ir)
 
     constexpr InterpolationMode kModes[] = {InterpolationMode::PerPixelOffset, InterpolationMode::PixelOffset,
                                             InterpolationMode::Sample, InterpolationMode::Centroid};
-    constexpr uint32_t kSample = 0xF0;
     const uint32_t place = static_cast<uint32_t>(ir.opcode) - static_cast<uint32_t>(PixelEvaluateOffset);
-    const uint32_t position = isSampleKnown ? ir.Source(0).Immediate() & kSample
-                              : hasSample   ? 0
-                                            : ir.samples.position;
     // Without offsets the unit looks at no payload, but wants one.
     const MessagePayload sent =
         hasOffsets ? payload.Registers() : MessagePayload{code.Register(ir.Destination(0).reg).reg, 1};
-    MessageDescriptor descriptor = code.Descriptors().BuildInterpolationDescriptor(
+    const MessageDescriptor descriptor = code.Descriptors().BuildInterpolationDescriptor(
         {sent.length, ir.Destination(0).span}, ir.channelGroup / 2 % 2 != 0, ir.width == 16, kModes[place],
-        ir.samples.isLinear, position);
-    if (hasSample && !isSampleKnown) {
-        code.SetUp(NativeOpcode::Add, NativeType::U32, 1)
-            .Dst(code.Address())
-            .Src(code.Source(0).Plain().Element(0))
-            .Src(Immediate(descriptor.value));
-        descriptor = MessageDescriptor::InAddressRegister();
-    }
+        ir.samples.isLinear, ir.samples.position);
     code.Send(MessageTarget::InterpolationWeights, descriptor, sent,
               ir.width == 16 ? NativeType::U16 : NativeType::U32)
         .Dst(code.Destination(0).Plain());
@@ -99,16 +83,12 @@ ErrorCode CIRPixelAuxiliary::Initialize(const SIRArguments& arguments)
     const Row* row = FindRow<kEmitters>(opcode);
     if (!row || home.generation < row->first)
         return Refused();
-    if (opcode == PixelEvaluateSample && arguments.dynamicIndex)
-        return LayOutOperands({&kRunTimeSample, 1}, arguments.registers, false);
     return LayOutOperands(kOperands, arguments.registers, false);
 }
 
 RefPtr<CIRInstruction> CIRPixelAuxiliary::Widened() const
 {
-    const bool hasSample = opcode == PixelEvaluateSample && SourceCount() != 0;
-    RefPtr<CIRInstruction> wide =
-        CreateInstruction(home, opcode, 16, {.registers = 2, .dynamicIndex = hasSample});
+    RefPtr<CIRInstruction> wide = CreateInstruction(home, opcode, 16, {.registers = 2});
     if (!wide)
         return {};
     RunLike(*wide, *this);

@@ -14,7 +14,6 @@ public:
         : CIRMessage(home, IRKind::PixelAuxiliary, opcode, width)
     {
     }
-    // With the argument `dynamicIndex`, source 0 of PixelEvaluateSample names the sample, shifted left by 4.
     ErrorCode Initialize(const SIRArguments& arguments);
 
     struct Samples
