@@ -42,6 +42,7 @@ enum class AdapterFeature : uint8_t
 {
     FirstVariant = 0,   // of products 13 and 14
     FoldsAddresses = 1, // of memory with tiles: bit 9 into bit 6
+    CrowdsScratch = 3,  // tells compute threads places for their scratch memory that overlap
     Level5 = 5,         // configuration levels: how much of the full chip is there
     Level6 = 6,
     Level7 = 7,

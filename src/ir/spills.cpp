@@ -15,6 +15,26 @@ SScratchHeader ScratchHeaderOf(const CIRProgram& program)
             .registers = program.path.simdMode == 4 ? 2u : 1u};
 }
 
+bool LacksScratchHeader(const CIRProgram& program)
+{
+    const CTranslationContext& context = *program.context;
+    return context.scratch.spills != 0 && context.scratchHeader == context.headerPlace &&
+           program.subject.stage == SHADER_TYPE::Compute &&
+           program.home.hardware.Has(AdapterFeature::CrowdsScratch);
+}
+
+RefPtr<CIRInstruction> CreateScratchHeader(CIRProgram& program)
+{
+    CTranslationContext& context = *program.context;
+    RefPtr<CIRInstruction> header = CreateInstruction(program.home, IROpcode::ScalarScratchHeader, 8, {});
+    if (!header)
+        return {};
+    header->noMask = true;
+    header->Source(0).reg = ScratchHeaderOf(program).first;
+    header->Destination(0).reg = context.scratchHeader = program.NewRegister(1);
+    return header;
+}
+
 namespace {
 
 RefPtr<CIRInstruction> CreateScratchMessage(CIRProgram& program, IROpcode opcode, const SScratchMove& move)

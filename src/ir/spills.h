@@ -28,6 +28,13 @@ struct SScratchHeader
 };
 SScratchHeader ScratchHeaderOf(const CIRProgram& program);
 
+// Whether values go to memory whose place the thread's header tells wrong, and nothing has corrected that
+// yet.
+bool LacksScratchHeader(const CIRProgram& program);
+// A corrected copy, for all messages that are created from now on. It stands where the program begins. Empty
+// without memory.
+RefPtr<CIRInstruction> CreateScratchHeader(CIRProgram& program);
+
 // The instruction is in no block yet, and its scratch destinations have no numbers. Empty without
 // memory, or when the data can't move at that width.
 RefPtr<CIRInstruction> CreateSpill(CIRProgram& program, const SScratchMove& move);

@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <bit>
 #include <cstring>
 #include <vector>
 
@@ -23,13 +24,6 @@ constexpr unsigned kSharedMemory = 254; // in the binding table
 inline uint32_t BarrierOf(RenderCoreFamily family)
 {
     return family == RenderCoreFamily::FamD ? 0x85000000 : 0x05000000;
-}
-
-// The first register of a thread. The rest of it has a meaning to the hardware only.
-inline std::array<uint32_t, 8> ThreadHeader(uint32_t barrier, const std::array<uint32_t, 3>& group,
-                                            uint32_t scratch)
-{
-    return {0x70C31511, group[0], barrier | 0x30A5C3E7, 0x5A5A5A5A, 0xA5A5A5A5, scratch, group[1], group[2]};
 }
 
 // As a chip has them that holds one such group at once, with threads of so many lanes. With few registers
@@ -48,8 +42,36 @@ inline void LimitThreads(CShaderCompiler& compiler, uint32_t groupLanes, uint32_
     compiler.hardware.threadsPerUnit = std::max(threads + (threadLanes == 16), 2u);
 }
 
-// From the memory of one thread to that of the next. What lies between them is nobody's.
-inline uint32_t ScratchStep(uint32_t scratchBytes) { return 2 * std::max(scratchBytes, 1024u); }
+// Where the threads of a group have their scratch memory: 2^n KB each. What lies between them is nobody's.
+// Some chips leave nothing there, and tell threads places that are made for n + 1 KB.
+struct ScratchPlaces
+{
+    uint32_t first, bytes;
+    bool isCrowded;
+
+    uint32_t Kilobytes() const { return std::max(bytes / 1024, 1u); }
+    uint32_t Of(uint32_t thread) const { return first + thread * (isCrowded ? 1 : 2) * 1024 * Kilobytes(); }
+    uint32_t SizeField() const { return static_cast<uint32_t>(std::countr_zero(Kilobytes())); }
+    // The lowest bits have the thread's number.
+    uint32_t ToldTo(uint32_t thread) const
+    {
+        return thread + (isCrowded ? first + thread * 1024 * (SizeField() + 1) : Of(thread));
+    }
+};
+
+// The first register of a thread. The rest of it has a meaning to the hardware only.
+inline std::array<uint32_t, 8> ThreadHeader(uint32_t barrier, const std::array<uint32_t, 3>& group,
+                                            const ScratchPlaces& scratch, uint32_t thread)
+{
+    return {0x70C31511,
+            group[0],
+            barrier | 0x30A5C3E7,
+            0x5A5A5A50 | scratch.SizeField(),
+            0xA5A5A5A5,
+            scratch.ToldTo(thread),
+            group[1],
+            group[2]};
+}
 
 // Half of a group's last thread may have no lanes. What the kernel reads for all of them at once may then lie
 // anywhere.
@@ -83,12 +105,12 @@ inline void RunThreadGroup(const PLATFORM_STR& platform, const SCompilerOutputCo
     threads.hasBarrier = core.waitsForThreads;
     units.forgivesBounds |= HasEmptyHalf(core.groupThreads, width);
     size_t place = family == RenderCoreFamily::FamA ? 0 : core.sharedRegisters * kRegisterBytes;
-    const uint32_t scratchStep = ScratchStep(core.scratchBytes);
+    const bool isCrowded = AdapterOf(platform).features >> int(AdapterFeature::CrowdsScratch) & 1;
+    const ScratchPlaces scratch{kScratch, core.scratchBytes, isCrowded};
     for (uint32_t i = 0; i < core.threads; ++i) {
-        const uint32_t scratch = kScratch + i * scratchStep;
-        units.PutScratch(scratch, core.scratchBytes);
+        units.PutScratch(scratch.Of(i), core.scratchBytes);
         threads[i].halfSpacing = HalfSpacingOf(platform);
-        threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, scratch));
+        threads[i].SetRegister(0, ThreadHeader(*threads.barrier, group, scratch, i));
         // Some bring everything in one piece, which the driver has filled.
         if (family == RenderCoreFamily::FamA)
             std::ranges::copy(shared, payload.begin() + place);

@@ -192,13 +192,14 @@ private:
         threads.barrier = BarrierOf(family);
         threads.hasBarrier = waitsForThreads;
         units.forgivesBounds |= HasEmptyHalf(lanes, width);
+        const ScratchPlaces scratch{kScratch, scratchBytes,
+                                    compiler->flags.Has(AdapterFeature::CrowdsScratch)};
         for (uint32_t i = 0; i < count; ++i) {
-            const uint32_t scratch = kScratch + i * ScratchStep(scratchBytes);
-            units.PutScratch(scratch, scratchBytes);
+            units.PutScratch(scratch.Of(i), scratchBytes);
             std::vector<Register> payload = SharedRegisters();
             const std::vector<Register> own = OwnRegisters(i * width);
             payload.insert(ownRegistersFirst ? payload.begin() : payload.end(), own.begin(), own.end());
-            payload.insert(payload.begin(), ThreadHeader(*threads.barrier, group, scratch + i));
+            payload.insert(payload.begin(), ThreadHeader(*threads.barrier, group, scratch, i));
             for (uint32_t reg = 0; reg < payload.size(); ++reg)
                 threads[i].SetRegister(reg, payload[reg]);
         }

@@ -325,13 +325,16 @@ TEST(OpenCLLimits, CombinesFloatsAtomically)
     });
 }
 
-void ExpectValuesBesideArray(uint32_t elements)
+void ExpectValuesBesideArray(uint32_t elements, bool crowdsScratch)
 {
     constexpr uint32_t kRows = 40;
     const uint32_t step = elements / 4;
     ForEachKernel(
         [&](KernelClient& client) {
             client.DeclareItems(kItems);
+            if (crowdsScratch)
+                client.compiler->flags.adapterFeatures |= 1
+                                                          << static_cast<int>(AdapterFeature::CrowdsScratch);
             client.kernel->DeclareTemporaryRegisters(kRows + 4);
             client.kernel->DeclareIndexedTemporaryArray(100, elements);
             std::string text = "MultiplyAddUInt r0.x = v0.x, " + std::to_string(16 * kRows) + ", 0\n";
@@ -379,13 +382,15 @@ void ExpectValuesBesideArray(uint32_t elements)
 }
 
 // What finds no register waits in memory, beside an array of each item. Messages for values reach only the
-// first part of that, which has no room for an array like the second one.
+// first part of that, which has no room for an array like the second one. Some chips tell threads places that
+// overlap.
 TEST(OpenCLLimits, KeepsMoreValuesThanRegisters)
 {
-    for (const uint32_t elements : {4, 700}) {
-        SCOPED_TRACE(elements);
-        ExpectValuesBesideArray(elements);
-    }
+    for (const uint32_t elements : {4, 700})
+        for (const bool crowdsScratch : {false, true}) {
+            SCOPED_TRACE(testing::Message() << elements << ", crowded: " << crowdsScratch);
+            ExpectValuesBesideArray(elements, crowdsScratch);
+        }
 }
 
 // Loops that are longer than branches reach call functions, from which they may be far away.

@@ -63,10 +63,16 @@ ErrorCode CSpillCode::Insert()
     if (!Ok(status_))
         return status_;
     std::ranges::fill(firstUse_, kNone);
+    const bool needsHeader = LacksScratchHeader(program_);
+    RefPtr<CIRInstruction> header = needsHeader ? CreateScratchHeader(program_) : nullptr;
     ForEachBlock(program_, [this](CBasicBlock& block) {
         if (Ok(status_))
             VisitBlock(block);
     });
+    if (needsHeader) {
+        CBasicBlock& entry = *program_.functions[0]->flowGraph->entry;
+        Insert(entry, entry.Instructions().First(), std::move(header), kNoSourceIndex);
+    }
     for (uint32_t reg = request_.spilled.FindNext(0); reg < request_.spilled.Size();
          reg = request_.spilled.FindNext(reg + 1))
         if (!ConstantOf(GroupOf(reg)))
@@ -334,7 +340,9 @@ void CSpillCode::Store(CIRInstruction& ir, uint32_t destination)
 // Stores the spilled inputs where the program starts, for no instruction writes them.
 void CSpillCode::StoreInputs(CBasicBlock& block)
 {
-    CIRInstruction* const place = block.FindFirstNonLeadingInstruction(false);
+    CIRInstruction* place = block.FindFirstNonLeadingInstruction(false);
+    if (place && place->opcode == IROpcode::ScalarScratchHeader) // of an earlier round
+        place = place->next;
     for (const uint32_t reg : block.registers.liveIn) {
         const uint32_t stored = groups_.classes.Find(reg);
         // Registers behind the payload have no value yet.

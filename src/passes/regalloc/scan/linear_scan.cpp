@@ -112,6 +112,7 @@ void CLinearScanRegisterPass::NameClasses(const UnionFind& classes)
 void CLinearScanRegisterPass::TakeBack()
 {
     context_.scratch.spills = spillsBefore_;
+    context_.scratchHeader = context_.headerPlace; // a corrected copy goes with the spills
     context_.registers = namesBefore_;
     context_.allocated = namesBefore_.Bound();
     if (!instructions_.Empty())
@@ -430,7 +431,7 @@ void CLinearScanRegisterPass::KeepScratchHeader(CLiveRanges& ranges)
 {
     const SScratchHeader header = ScratchHeaderOf(program);
     for (uint32_t reg = header.first; reg < header.first + header.registers; ++reg)
-        if (reg < std::min(context_.registers.base, ranges.registerCount))
+        if (reg < ranges.registerCount)
             ranges.KeepThroughout(reg);
 }
 

@@ -418,8 +418,7 @@ float CRangePlacement::CostOf(uint32_t reg) const
 bool CRangePlacement::IsFixed(const SRegisterGroup& group) const
 {
     const uint32_t index = ranges_.GroupOf(group.first);
-    return index == ranges_.lastMessage ||
-           (group.first < context_.registers.base && context_.IsReservedRegister(group.first));
+    return index == ranges_.lastMessage || context_.IsReservedRegister(group.first);
 }
 
 bool CRangePlacement::MustStay(const SRegisterGroup& group) const

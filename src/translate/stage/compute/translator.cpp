@@ -130,7 +130,12 @@ ErrorCode CComputeShaderTranslator::EmitPrologue(CIRBlock& block)
         ir.Op(IROpcode::ReturnStackInitialise).Src(context_.returnStack());
     if (setup.client == COMPILER_CLIENT_TYPE::OpenCL && setup.generation >= Generation::FamC)
         ir.Op(IROpcode::ComputeMessageHeader, 8).Dst(context_.addressHeader()).Src(context_.threadHeader());
-    ir.Op(IROpcode::ComputeHeaderClearOffset, 8).Dst(context_.ArrayHeader()).Src(context_.threadHeader());
+    uint32_t header = context_.threadHeader();
+    if (setup.hardware.Has(AdapterFeature::CrowdsScratch)) {
+        header = context_.translated.Take(1);
+        ir.Op(IROpcode::ScalarScratchHeader, 8).NoMask().Dst(header).Src(context_.threadHeader());
+    }
+    ir.Op(IROpcode::ComputeHeaderClearOffset, 8).Dst(context_.ArrayHeader()).Src(header);
     WidenNumbers(op);
     LoadGroupCount(op);
     SetUpInputs(op);
