@@ -1,0 +1,115 @@
+// Integers of 64 bits from registers and from the program, for all lanes and for those that a predicate
+// chooses.
+#include "frontend/kernel_client.h"
+
+#include <algorithm>
+#include <random>
+
+namespace OXA::TestTools {
+namespace {
+
+struct Operation
+{
+    const char* name;
+    uint64_t (*compute)(uint64_t a, uint64_t b);
+    bool isCompare = false;
+};
+constexpr int64_t Signed(uint64_t value) { return static_cast<int64_t>(value); }
+constexpr uint64_t Mask(bool holds) { return holds ? ~0u : 0; }
+constexpr Operation kOperations[] = {
+    {"AddInt64", [](uint64_t a, uint64_t b) { return a + b; }},
+    {"SubtractUInt64", [](uint64_t a, uint64_t b) { return a - b; }},
+    {"MaximumInt64", [](uint64_t a, uint64_t b) { return Signed(a) > Signed(b) ? a : b; }},
+    {"MinimumInt64", [](uint64_t a, uint64_t b) { return Signed(a) < Signed(b) ? a : b; }},
+    {"MaximumUInt64", [](uint64_t a, uint64_t b) { return std::max(a, b); }},
+    {"MinimumUInt64", [](uint64_t a, uint64_t b) { return std::min(a, b); }},
+    {"And64", [](uint64_t a, uint64_t b) { return a & b; }},
+    {"Or64", [](uint64_t a, uint64_t b) { return a | b; }},
+    {"ExclusiveOr64", [](uint64_t a, uint64_t b) { return a ^ b; }},
+    {"ShiftLeft64", [](uint64_t a, uint64_t b) { return a << (b & 63); }},
+    {"ShiftRightLogical64", [](uint64_t a, uint64_t b) { return a >> (b & 63); }},
+    {"ShiftRightArithmetic64",
+     [](uint64_t a, uint64_t b) { return static_cast<uint64_t>(Signed(a) >> (b & 63)); }},
+    {"CompareInt64.Less", [](uint64_t a, uint64_t b) { return Mask(Signed(a) < Signed(b)); }, true},
+    {"CompareInt64.Equal", [](uint64_t a, uint64_t b) { return Mask(a == b); }, true},
+    {"CompareUInt64.GreaterEqual", [](uint64_t a, uint64_t b) { return Mask(a >= b); }, true},
+};
+constexpr uint64_t kConstants[] = {
+    0, 5, 0x7FFFFFFF, 0x80000001, ~uint64_t{2}, 0x100000000, 0x123456789ABCDEF0, uint64_t{1} << 63};
+constexpr uint32_t kItems = 43, kOld = 77;
+
+std::string Text(uint64_t constant)
+{
+    const std::string low = std::to_string(static_cast<uint32_t>(constant)),
+                      high = std::to_string(constant >> 32);
+    return "(" + low + ", " + high + ", " + low + ", " + high + ")";
+}
+
+// Each item has two numbers, and combines them with each other and with all constants on either side.
+void ExpectResults(const Operation& operation, const std::string& predicate, RenderCoreFamily family,
+                   uint32_t width)
+{
+    constexpr uint32_t kResults = 2 * std::size(kConstants) + 1;
+    std::mt19937 random(width);
+    std::vector<uint32_t> numbers;
+    for (uint32_t i = 0; i < 4 * kItems; ++i)
+        numbers.push_back(i % 3 ? random() : i % 2 * random() % 70);
+    KernelClient client(family);
+    client.kernel->SetRequiredSimdWidth(width);
+    client.DeclareItems(kItems);
+    client.kernel->DeclareUAVRaw(1, false);
+    client.kernel->DeclareTemporaryRegisters(4);
+    std::string text = "ShiftLeft r0.x = v0.x, 4\nLoadRaw r1 = r0.x, u1\nMultiplyAddUInt r0.x = v0.x, " +
+                       std::to_string(8 * kResults) +
+                       ", 0\nAnd r0.y = v0.x, 1\nCompareInt.NotEqual p0 = r0.y, 0\n";
+    for (uint32_t i = 0; i < kResults; ++i) {
+        const std::string constant = Text(kConstants[i / 2 % std::size(kConstants)]);
+        const bool isLast = i == kResults - 1;
+        text += "Move r2.xy = " + std::to_string(kOld) + "\n" + predicate + operation.name +
+                (operation.isCompare ? " r2.x = " : " r2.xy = ") + (i % 2 ? constant : "r1.xy") + ", " +
+                (i % 2 || isLast ? "r1.zw" : constant) +
+                "\nStoreRaw u0.xy = r0.x, r2.xy\nAddInt r0.x = r0.x, 8\n";
+    }
+    client.Write(text);
+    ASSERT_EQ(client.Compile(), ErrorCode::Success);
+    client.groupSize = {kItems, 1, 1};
+    client.Buffer(0) = Surface::Zeros(8 * kResults * kItems);
+    client.Buffer(1) = Surface::Buffer(numbers);
+    client.Run({1, 1, 1});
+
+    constexpr uint64_t kOldHigh = uint64_t{kOld} << 32;
+    for (uint32_t item = 0; item < kItems; ++item)
+        for (uint32_t i = 0; i < kResults; ++i) {
+            const auto number = [&](uint32_t which) {
+                const uint32_t* const first = &numbers[4 * item + 2 * which];
+                return first[0] | uint64_t{first[1]} << 32;
+            };
+            const uint64_t constant = kConstants[i / 2 % std::size(kConstants)];
+            const uint64_t a = i % 2 ? constant : number(0);
+            const uint64_t b = i % 2 || i == kResults - 1 ? number(1) : constant;
+            const bool isLeftOut = !predicate.empty() && (item % 2 == 0) != (predicate[1] == '!');
+            const uint64_t result = operation.compute(a, b) | (operation.isCompare ? kOldHigh : 0);
+            const uint32_t place = 2 * (item * kResults + i);
+            const uint64_t found = client.Buffer(0).Dword(place) | uint64_t{client.Buffer(0).Dword(place + 1)}
+                                                                       << 32;
+            EXPECT_EQ(found, isLeftOut ? kOldHigh | kOld : result)
+                << "item " << item << ", " << std::hex << a << ", " << b;
+        }
+}
+
+TEST(OpenCLWideOperands, ComeFromAnywhere)
+{
+    constexpr const char* kPredicates[] = {"", "(p0) ", "(!p0) "};
+    uint32_t turn = 0;
+    for (const Operation& operation : kOperations)
+        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+            for (const uint32_t width : {8, 16, 32}) {
+                const char* const predicate = kPredicates[turn++ * 2 / 3 % 3];
+                SCOPED_TRACE(testing::Message() << predicate << operation.name << ", generation "
+                                                << static_cast<int>(family) << ", width " << width);
+                ExpectResults(operation, predicate, family, width);
+            }
+}
+
+} // namespace
+} // namespace OXA::TestTools
