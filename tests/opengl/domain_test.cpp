@@ -501,7 +501,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             client.Write(R"(
                 And r0.x = primitive0, 1
                 Move o0 = v1@[2]
-                Move o1 = v2@[r0.x+1]
+                Move o1 = v2@[primitive0.x-76]
                 Move o2 = v0[r0.x+1]@[r0.x]
                 Move o3 = r0.x)");
             if (test.constants != 0)
@@ -525,7 +525,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
                         EXPECT_EQ(vertex[2 + 4 + 1 + chosen], client.Input(1, 0, patch));
                     }
                     EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.begin() + 6),
-                                ElementsAre(client.Input(2, 1, patch), client.Input(chosen + 1, 2, patch),
+                                ElementsAre(client.Input(2, 1, patch), client.Input(patch + 1, 2, patch),
                                             client.Input(chosen, chosen + 1, patch),
                                             test.constants ? client.Constant(chosen + 1, patch)
                                                            : Vec4{bits, bits, bits, bits}));

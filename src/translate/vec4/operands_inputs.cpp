@@ -35,18 +35,10 @@ uint32_t PlaceInRun(const IStageServices& stage, uint32_t input)
     return place;
 }
 
-bool CanNameVertex(ILRegister kind)
-{
-    return kind == ILRegister::Temporary || kind == ILRegister::Input || kind == ILRegister::Constant ||
-           kind == ILRegister::OutputControlPointID;
-}
-
 // Which one the program reads at run time.
 IRValue LoadVertex(Vec4Operation& op, uint32_t source)
 {
     const SShaderSourceRegisterToken& vertex = op.il.GetSourceAccessRegister(source);
-    if (!CanNameVertex(vertex.kind))
-        op.Refuse();
     LoadAddress(op, 0, vertex, op.il.GetSourceAccessRegisterOffset(source));
     return {op.AddressRegister(0), vertex.Swizzle()};
 }
