@@ -136,11 +136,12 @@ private:
 template <class Function>
 void ForEachPayloadRegister(const CNativeDecoder& send, Function function)
 {
-    for (uint32_t source = 0; source < (send.IsSplitSend() ? 2u : 1u); ++source)
-        if (send.GetSrcRegFile(source) == RegisterFile::General)
-            for (uint32_t i = 0; i < send.GetSrcRegCount(source); ++i)
-                if (send.GetSrcRegNumber(source) + i < kRegisters)
-                    function(send.GetSrcRegNumber(source) + i);
+    if (send.GetSrcRegFile(0) != RegisterFile::General)
+        return;
+    const uint32_t first = send.GetSrcRegNumber(0),
+                   end = std::min(first + send.GetSrcRegCount(0), kRegisters);
+    for (uint32_t reg = first; reg < end; ++reg)
+        function(reg);
 }
 
 // A descriptor that the run time completes is an immediate, too, up to its last sum. Tells whether the

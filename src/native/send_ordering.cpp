@@ -42,8 +42,7 @@ public:
 
     bool CanBeOvertakenBy(const CNativeDecoder& instruction) const
     {
-        // A split send could be a write that the held sends must not follow.
-        if (instruction.IsBranch() || instruction.IsSplitSend() || instruction.IsDstIndirect())
+        if (instruction.IsBranch() || instruction.IsDstIndirect())
             return false;
         if (isPredicated_ && instruction.GetCondModifier() != ConditionModifier::None)
             return false;

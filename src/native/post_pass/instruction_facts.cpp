@@ -245,11 +245,9 @@ void ReadSend(const CNativeDecoder& instruction, const LatencyModel& model, Memo
     facts.isSend = true;
     facts.isIrregular |= !message.isKnown || message.target == MessageTarget::Unparsed;
     facts.sendLatency = std::max<uint16_t>(model.sends[static_cast<size_t>(message.target)], model.leastSend);
-    const NativeOpcode opcode = instruction.Opcode();
     facts.isBarrier |= message.endsThread || message.effect == MemoryEffect::Fences ||
                        message.target == MessageTarget::Gateway ||
-                       message.target == MessageTarget::StageData || opcode == SendChecked ||
-                       opcode == SplitSendChecked;
+                       message.target == MessageTarget::StageData || instruction.Opcode() == SendChecked;
     const bool reads =
         message.effect == MemoryEffect::Reads && (!message.isForReading || order.joinsBindings);
     if (reads && !order.joinsReads)
