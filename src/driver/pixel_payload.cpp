@@ -31,7 +31,6 @@ ErrorCode CPixelCompileDriver::LayoutPayloadRegisters(CTranslationContext& conte
 void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayloadLayout& layout)
 {
     MarkDeclaredInputs(context, findings);
-    const bool leavesOutChannels = options_[CompileOption::PruneInputChannels] != 0;
     const bool leavesOut = options_[CompileOption::PruneInputs] != 0;
     constexpr uint32_t kAllChannels = 0xF;
     const CShaderInputDecl& inputs = *program_.inputs;
@@ -40,17 +39,12 @@ void CPixelCompileDriver::PlaceAttributes(CTranslationContext& context, CPayload
         for (uint32_t i = 0; i < kChannelCount && inputs.IsDeclared(reg); ++i)
             if (Contains(inputs.GetMask(reg), kChannels[i]) &&
                 !IsSetUp(pixelShader_, inputs.GetUsage(reg, kChannels[i])))
-                findings.MarkInput(reg, leavesOutChannels ? 1u << i : kAllChannels, 1u << i);
+                findings.MarkInput(reg, kAllChannels, 1u << i);
         if (!NeedsAttribute(pixelShader_, reg) || (leavesOut && !findings.ReadsInput(reg)))
             continue;
         for (uint32_t pair = 0; pair < 2; ++pair) {
-            const uint32_t channels = 0b11 << 2 * pair;
-            const bool isRead =
-                ((findings.inputChannels[2 * pair] | findings.inputChannels[2 * pair + 1]) >> reg & 1) != 0;
-            if (leavesOutChannels && !isRead)
-                continue;
             layout.Place({PayloadKind::PixelAttribute, reg, 2 * pair});
-            findings.MarkInput(reg, channels, 0);
+            findings.MarkInput(reg, 0b11 << 2 * pair, 0);
         }
     }
     for (uint32_t pair = 0; pair < 2 && payload.hasFogAttribute; ++pair)
