@@ -87,7 +87,6 @@ struct SProgramUse
     SResourceSet gatheredFromGreen;
     SResourceSet notGathered; // read by other operations, too
     SResourceSet compared;
-    SResourceSet notCompared;
     SResourceSet readUAVs;
     uint32_t plainUAVs = 0xFFFFFFFF; // without atomics on single samples
 };

@@ -126,8 +126,6 @@ private:
         case ILRegister::Resource:
             if (Has(Workaround::ReportsSampledResources) && !IsGather(header_.opcode))
                 AddResource(use_.notGathered, source, *program_.resources);
-            if (Has(Workaround::ReportsResourceUse) && !OpcodeComparesTexels(header_))
-                AddResource(use_.notCompared, source, *program_.resources);
             use_.indexesResources |= isIndexed;
             use_.choosesSurfaces |= isIndexed;
             break;

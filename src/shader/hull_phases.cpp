@@ -132,7 +132,6 @@ private:
         use.gatheredFromGreen.Add(of.gatheredFromGreen);
         use.notGathered.Add(of.notGathered);
         use.compared.Add(of.compared);
-        use.notCompared.Add(of.notCompared);
     }
 
     uint32_t CountTemporaries() const

@@ -343,6 +343,28 @@ TEST(OpenGLPixelSamples, TellWhetherVideoIsMapped)
         }
 }
 
+TEST(OpenGLPixelSamples, DriversMayAskWhichTexturesAreCompared)
+{
+    for (const bool isAsked : {false, true}) {
+        TestTools::Device device{TestTools::PlatformOf(RenderCoreFamily::FamC)};
+        device.adapter.workaroundOverrides = isAsked;
+        PixelClient client(device);
+        for (const uint32_t texture : {2, 3, 40})
+            client.program->DeclareResource(texture, SHADER_RESOURCE_TYPE::Texture2D,
+                                            SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(0, {});
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.Write(R"(
+            SampleCompare o0.x = 0, t2, s0, 0
+            Sample o0.y = 0, t3, s0
+            GatherCompare o0.zw = 0, t40, s0, 0)");
+        ASSERT_TRUE(client.Compile());
+        const SCompilerOutputCommon& common = client.output->core->common;
+        EXPECT_EQ(common.comparedResources[0], isAsked ? 1u << 2 : 0);
+        EXPECT_EQ(common.comparedResources[1], isAsked ? 1u << (40 - 32) : 0);
+    }
+}
+
 // Also those of a part that runs for each sample, which has a texture that the rest doesn't know.
 TEST(OpenGLPixelSamples, HaveTheColorsOfVideoInPhases)
 {
