@@ -135,11 +135,8 @@ void AdjustFamA(const SHardwareFlags& flags, const PLATFORM_STR& platform, SHard
         SetPixelThreads(info, 4, 48);
         SetUnits(info, 6, 6, 1);
         info.threads = 36;
-        info.pushConstantBytes = 1008;
         info.threadsPerUnit = 6;
     }
-    if (flags.Has(Workaround::PackedThreadIds))
-        info.pushConstantBytes = 480;
     if (platform.product == ProductFamily::Product15) {
         SetStageThreads(info, 36);
         SetPixelThreads(info, 4, 48);
@@ -147,7 +144,6 @@ void AdjustFamA(const SHardwareFlags& flags, const PLATFORM_STR& platform, SHard
         info.threads = 32;
         info.unitsWithSaveArea = 4;
         info.threadsPerUnit = 8;
-        info.pushConstantBytes = 992;
     }
     if (flags.Has(FewThreads))
         info.maxVertexThreads = info.maxGeometryThreads = info.maxPixelThreads = 30;

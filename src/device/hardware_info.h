@@ -110,7 +110,6 @@ struct SHardwareInfo : SExecutionLimits
     uint32_t minPixelThreads = 0;
     uint32_t maxPixelThreads = 0;
     uint32_t threads = 0; // of the whole chip
-    uint32_t pushConstantBytes = 1984;
     uint32_t samplersPerGroup = 4;
     uint32_t sharedMemoryGranularity = 0;
     uint32_t scratchBudget = 4194304; // bytes for the memory of all threads

@@ -100,10 +100,6 @@ TEST(HardwareInfo, LevelsAndAdapterCountsShapeTheChip)
 
 TEST(HardwareInfo, WorkaroundsReachTheLimits)
 {
-    Gpu early = kFamA;
-    early.revision = 0;
-    EXPECT_EQ(Describe(early).info.pushConstantBytes, 480u);
-    EXPECT_EQ(Describe(kFamA).info.pushConstantBytes, 1984u);
     Gpu earlyC = kFamC;
     earlyC.revision = 0;
     EXPECT_EQ(Describe(earlyC).info.hasSystemScratch, 0u);
