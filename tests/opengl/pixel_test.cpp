@@ -509,5 +509,28 @@ TEST(OpenGLPixel, InterpolatesHalves)
     }
 }
 
+// Targets take them as they are, also beside constants, unless one of these has more digits.
+TEST(OpenGLPixel, WritesHalvesBesideConstants)
+{
+    size_t longest = 0;
+    for (const float constant : {0.1f, 0.5f, 0.0f}) {
+        SCOPED_TRACE(constant);
+        PixelClient client(RenderCoreFamily::FamD);
+        client.DeclareInput(0, Usage::None, Mode::Linear);
+        client.inputs[0][0].constant = 3;
+        client.inputs[0][1].constant = 2;
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegister(0);
+        client.Write("MultiplyAddFloat half r0 = v0, v0, v0\nMove half o0.xy = half r0\nMove half o0.zw = " +
+                     std::to_string(constant));
+        ASSERT_TRUE(client.Compile());
+        longest = std::max(longest, client.Kernel(1).size());
+        EXPECT_EQ(client.Kernel(1).size() < longest, constant != 0.1f);
+        for (const unsigned kernel : {0, 1})
+            for (const PixelWrite& pixel : client.Run(kernel))
+                EXPECT_THAT(ColorOf(pixel), testing::ElementsAre(12, 6, constant, constant));
+    }
+}
+
 } // namespace
 } // namespace OXA

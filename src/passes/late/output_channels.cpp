@@ -17,10 +17,11 @@ bool COutputChannelsPass::Visit(CIRInstruction& ir)
     uint8_t channels = 0;
     for (uint32_t i = 0; i < std::min<uint32_t>(values.colors, kChannelCount); ++i) {
         // A register that is only declared has no value.
-        const CIRInstruction* definition = DefinitionOf(ir.Source(first + i));
+        const SIRSource& color = ir.Source(first + i);
+        const CIRInstruction* definition = DefinitionOf(color);
         if (definition && definition->kind == IRKind::RegisterSplit) // for a message of eight pixels
             definition = DefinitionOf(definition->Source(0));
-        if (definition && !definition->Has(IRTrait::Undefined))
+        if (color.isImmediate || (definition && !definition->Has(IRTrait::Undefined)))
             channels |= values.colors == 1 ? kAllComponents : 1 << i;
     }
     program.host->NoteOutputChannels(As<CIRRenderTargetWrite>(ir).access.target, channels);

@@ -141,26 +141,38 @@ bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 
 // --- Colours
 
+// The half from which a colour was made, or a constant that is one; none where it has more digits.
+std::optional<SIRSource> CUseHalvesPass::FindHalfOfColor(const CIRRenderTargetWrite& write,
+                                                         uint32_t source) const
+{
+    if (const std::optional<uint32_t> constant = GetConstantSourceValue(write, source))
+        return FitsHalf(*constant) ? std::optional(ImmediateSource(*constant)) : std::nullopt;
+    SIRSource color = write.Source(source);
+    const CIRInstruction* conversion = color.elementSelected ? nullptr : DefinitionOf(color);
+    if (!conversion || !ConvertsFromHalf(*conversion) || conversion->width != write.width ||
+        conversion->channelGroup != write.channelGroup)
+        return {};
+    static_cast<SIROperand&>(color) = conversion->Source(0); // with the signs
+    return color;
+}
+
 bool CUseHalvesPass::WriteHalves(CIRRenderTargetWrite& write)
 {
     bool hasHalves = false;
     for (uint32_t i = 0; i < write.GetRegularSourceCount(); ++i) {
         if (!write.MayBeHalf(i))
             continue;
-        const SIRSource& color = write.Source(i);
-        const CIRInstruction* conversion = color.elementSelected ? nullptr : DefinitionOf(color);
-        if (conversion ? !ConvertsFromHalf(*conversion) || conversion->width != write.width ||
-                             conversion->channelGroup != write.channelGroup
-                       : !color.isImmediate || !FitsHalf(color.Immediate()))
+        const std::optional<SIRSource> half = FindHalfOfColor(write, i);
+        if (!half)
             return false;
-        hasHalves |= conversion != nullptr;
+        hasHalves |= !half->isImmediate;
     }
     if (!hasHalves || write.access.hasHalves)
         return false;
     RefPtr<CIRInstruction> smaller = write.WithHalves();
     for (uint32_t i = 0; smaller && i < write.GetRegularSourceCount(); ++i)
-        if (const CIRInstruction* conversion = write.MayBeHalf(i) ? DefinitionOf(write.Source(i)) : nullptr)
-            static_cast<SIROperand&>(smaller->Source(i)) = conversion->Source(0); // with the signs
+        if (write.MayBeHalf(i))
+            smaller->Source(i) = *FindHalfOfColor(write, i);
     return Replace(write, std::move(smaller));
 }
 

@@ -30,6 +30,7 @@ private:
 
     bool ReturnHalves(CIRSample& sample);
     bool HasOnlyHalves(const CIRSample& sample);
+    std::optional<SIRSource> FindHalfOfColor(const CIRRenderTargetWrite& write, uint32_t source) const;
     bool WriteHalves(CIRRenderTargetWrite& write);
 
     void InterpolateInHalves(std::span<CIRInstruction* const> planes);
