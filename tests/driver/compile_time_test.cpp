@@ -16,6 +16,7 @@ namespace {
 using TestTools::ProcessorSeconds;
 
 constexpr uint32_t kFew = 8, kMany = 40; // temporaries; the registers have no room for so many
+constexpr uint32_t kMost = 600;          // one for each case of a switch
 
 // Only the scalar path has jumps.
 std::unique_ptr<TestTools::ProgramCompile> MakeCompile(bool isScalar)
@@ -34,7 +35,7 @@ double SecondsToCompile(const std::string& text, bool isScalar = false, bool kee
         CVertexShader& shader = *compile->shader;
         shader.DeclareInput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
         shader.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
-        for (uint32_t reg = 0; reg < kMany; ++reg)
+        for (uint32_t reg = 0; reg < kMost; ++reg)
             shader.program->temporaries->Declare(reg);
         TestTools::ParseIL(text, *shader.program->mainProgram);
         EXPECT_TRUE(Ok(
@@ -173,6 +174,21 @@ std::string JumpsToTheStart(uint32_t jumps)
     return text + "Move o0 = r0\n";
 }
 
+// Each case has a variable of its own, which the others leave unset, or as it was.
+template <bool areSet>
+std::string SwitchWithVariables(uint32_t cases)
+{
+    std::string text = "Move r0 = v0\n", cased, sum;
+    for (uint32_t i = 1; i < cases; ++i) {
+        const std::string variable = Temporary(i, kMost) + ".x";
+        if (areSet)
+            text += "Move " + variable + " = v0.y\n";
+        cased += "Case " + std::to_string(i) + "\nAddFloat " + variable + " = v0.x, v0.y\nBreak\n";
+        sum += "AddFloat r0.x = r0.x, " + variable + "\n";
+    }
+    return text + "Switch r0.x\n" + cased + "EndSwitch\n" + sum + "Move o0 = r0\n";
+}
+
 TEST(CompileTime, FollowsTheLengthOfThePrograms)
 {
     constexpr double kMostGrowth = 80;
@@ -189,7 +205,9 @@ TEST(CompileTime, FollowsTheLengthOfThePrograms)
           Case{"nested repeat loops", NestedRepeatLoops, 10},
           Case{"jumps to parts", JumpsToParts, 1000, true},
           Case{"jumps to the start", JumpsToTheStart, 1000, true},
-          Case{"calls with many values", CallsWithManyValues, 20, true, true}}) {
+          Case{"calls with many values", CallsWithManyValues, 20, true, true},
+          Case{"unset variables", SwitchWithVariables<false>, 60},
+          Case{"variables with a value", SwitchWithVariables<true>, 60, true}}) {
         // Other work on the machine takes the caches away for seconds.
         double growth = 1e9;
         for (uint32_t attempt = 0; attempt < 4 && growth >= kMostGrowth; ++attempt)

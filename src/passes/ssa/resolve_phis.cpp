@@ -2,6 +2,7 @@
 
 #include "il/functions.h"
 #include "passes/base/program_walks.h"
+#include "passes/regalloc/scan/merge_limits.h"
 
 #include <algorithm>
 
@@ -167,7 +168,9 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
         ErrorCode::OutOfMemory));
 }
 
-// Declares each missing value at the end of the predecessor that it should come from.
+// Declares each missing value at the end of the predecessor that it should come from. Where hundreds of ways
+// meet, as cases of a switch do, each may have a variable of its own: one declaration in front of all ways
+// then does for those that leave a variable unset.
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const BlockEdges& predecessors = phi.block->predecessors;
@@ -177,12 +180,22 @@ void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
             Check(missing.PushBack(i));
     if (missing.Empty() || !Ok(Status()))
         return;
+    CBasicBlock* const ahead =
+        missing.Size() > SMergeLimits::mostWays ? phi.block->ImmediateDominator() : nullptr;
+    uint32_t shared = 0; // the register that is declared there
     chains.Unregister(phi);
     for (const uint32_t i : missing) {
         const bool isAtEdge = i < predecessors.Size();
-        CBasicBlock& block = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
+        if (isAtEdge && shared != 0) {
+            phi.Source(i).reg = shared;
+            continue;
+        }
+        CBasicBlock& edge = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
+        CBasicBlock& block = isAtEdge && ahead ? *ahead : edge;
         CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
         phi.Source(i).reg = DeclareUndefinedRegister(phi, i, block, place);
+        if (isAtEdge && ahead)
+            shared = phi.Source(i).reg;
     }
     Check(chains.Register(phi));
 }

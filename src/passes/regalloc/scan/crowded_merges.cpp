@@ -156,13 +156,13 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
     const bool hasFew = arrivals.Find(phi);
     const auto needsCopy = [&](uint32_t value) {
         const CIRInstruction* const definition = program_.chains.Definition(value);
-        if (!definition || !definition->block || definition->block->graph != phi.block->graph ||
-            definition->Has(IRTrait::Undefined) || reads_.behindCalls.Test(value) ||
-            reads_.byOneMerge.Test(value))
+        if (!definition || reads_.behindCalls.Test(value) || reads_.byOneMerge.Test(value))
             return false;
         const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
+        const bool isWrittenHere = definition->block && definition->block->graph == phi.block->graph;
         const bool isPlain =
-            definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi));
+            isWrittenHere &&
+            (definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
         Merge(status_, taken.Insert(value));
         return !isFree || !isPlain || !hasFew;
     };

@@ -26,6 +26,15 @@ std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
     return definition->Source(0).Immediate();
 }
 
+// From where on a function may copy a value. Inputs and those of its callers are there when it begins, and
+// what nothing writes is nowhere.
+const CBasicBlock& FirstBlockOf(const CIRInstruction& definition, const CFlowGraph& graph)
+{
+    const bool isWrittenHere =
+        definition.block && definition.block->graph == &graph && !definition.Has(IRTrait::Undefined);
+    return isWrittenHere ? *definition.block : *graph.entry;
+}
+
 // Lets an instruction run for the phi's channels, with the same plans for other widths.
 void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 {
@@ -181,7 +190,7 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
         if (!ahead)
             return nullptr;
     }
-    const CBasicBlock& first = *chains.Definition(value)->block;
+    const CBasicBlock& first = FirstBlockOf(*chains.Definition(value), *block.graph);
     const auto mayStandIn = [&](const CBasicBlock& place) {
         return GetBlockLoopDepth(place) <= GetBlockLoopDepth(block) && !IsBareLoopEnd(place);
     };
@@ -192,7 +201,8 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
 }
 
 // Variables that start with the same value share its register, which arrives from hundreds of cases at the
-// phis of all of them. One copy for each phi, in front of the cases, takes the place of one in every case.
+// phis of all of them. One copy for each phi, in front of the cases, takes the place of one in every case. So
+// does one declaration for a variable that the cases leave unset.
 // Returns whether there are any.
 bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
 {
@@ -537,11 +547,18 @@ void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block,
                                   uint32_t to, uint32_t from)
 {
     CountChange();
-    // Where the value was never written, as at early returns, any will do.
+    // Where the value was never written, as at early returns, any will do. The declaration stands for a copy:
+    // it names the same channels, for the phi to share its register.
     const CIRInstruction* const definition = chains.Definition(from);
     if (definition && definition->Has(IRTrait::Undefined)) {
-        Check(SuccessIf(block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode),
-                        ErrorCode::OutOfMemory));
+        CIRInstruction* const declaration =
+            block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode);
+        if (!Check(SuccessIf(declaration != nullptr, ErrorCode::OutOfMemory)))
+            return;
+        declaration->width = static_cast<uint8_t>(CopyWidth(program, phi));
+        declaration->Destination(0).packing = phi.Destination(0).packing;
+        declaration->Destination(0).halfStride = phi.Destination(0).halfStride;
+        ServeLike(phi, *declaration);
         return;
     }
     const std::optional<uint32_t> constant = FindLoadedBits(definition);
