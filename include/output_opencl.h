@@ -20,9 +20,9 @@
 //     always         a dword for each variable of DeclareVariableSharedMemory: where it begins, counted from
 //                    sharedMemoryBytes on, which suits the alignment of all. The first one begins at 0
 //
-// What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives, and multiples
-// of four. What takes places in a buffer instead, as LoadRaw, StoreRaw and AtomicAdd do, uses the entry
-// firstUAV + n of the binding table for UAV n: the runtime fills in both.
+// What wouldn't fit whole begins the next register. The addresses are those that AddressOf gives, and
+// multiples of four. What takes places in a buffer instead, as LoadRaw, StoreRaw and AtomicAdd do, uses the
+// entry firstUAV + n of the binding table for UAV n: the runtime fills in both.
 //
 // Kernels with ILOpcode::Printf append records to the buffer that it names. The runtime puts 4 into the first
 // dword of the buffer, which says where the next record goes, and the buffer's size in bytes into x of the

@@ -57,10 +57,10 @@ protected:
         il.SetDestinationRegister(0, token);
         return Run([&](Vec4Operation& op) { op.PrepareDestination(); });
     }
-    Lines Store(const SShaderDestinationRegisterToken& token, uint8_t mask = kAllComponents)
+    Lines Store(const SShaderDestinationRegisterToken& token)
     {
         il.SetDestinationRegister(0, token);
-        return Run([&](Vec4Operation& op) { op.Store(0, mask); });
+        return Run([&](Vec4Operation& op) { op.Store(0); });
     }
     template <class Work>
     Lines Run(const Work& work)
@@ -130,7 +130,7 @@ TEST_F(Vec4Operands, ResultsGoToTheProgramsRegisters)
 {
     Start();
     EXPECT_EQ(Store({ILRegister::Temporary, 1}), Lines{"RegisterMove(8) r101 = r0"});
-    EXPECT_EQ(Store({ILRegister::Output, 1}, 0b0101), Lines{"Vec4Move(8) r301.xz:f32 = r0"});
+    EXPECT_EQ(Store({ILRegister::Output, 1}), Lines{"RegisterMove(8) r301 = r0"});
     EXPECT_EQ(Store({ILRegister::Predicate, 0}), Lines{"FlagCopy(8); r2 =; r1"});
     Store({ILRegister::Immediate, 1});
     EXPECT_FALSE(Ok(status));
