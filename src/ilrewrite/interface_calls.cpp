@@ -238,38 +238,31 @@ private:
 // functions that call others twice each may have millions of them.
 ErrorCode CheckCopies(SShaderILState& program)
 {
-    constexpr uint32_t kMostDepth = 32; // see GuardCallDepth
-    struct Call
-    {
-        const CShaderILFunction *caller, *body;
-    };
-    Array<Call> calls;
-    ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& caller) {
-        return ForEachInstruction(caller, [&](const CShaderInstruction& il) {
-            ErrorCode found = ErrorCode::Success;
-            if (il.GetHeader().opcode == Op::InterfaceCall)
-                Merge(found, ForEachBody(program, il, [&](CShaderILFunction& body) {
-                          Merge(found, calls.PushBack({&caller, &body}));
-                      }));
-            return Ok(found) ? AcceptIf(calls.Size() <= kMostCopiedInstructions) : found;
-        });
+    Array<CShaderILFunction*> callers; // callees come first
+    ErrorCode status = ForEachFunction(program, [&callers](CShaderILFunction& function) {
+        return function.Calls().reachable ? callers.PushBack(&function) : ErrorCode::Success;
     });
-    Array<uint64_t> copies; // of each body, so many calls deep
+    std::ranges::sort(callers, {}, [](const CShaderILFunction* f) { return f->Calls().depthBelow; });
+
+    Array<uint64_t> growth; // of each body, by the copies that it takes along
     uint64_t copied = 0;    // instructions
-    for (uint32_t depth = 0; depth <= kMostDepth && Ok(status); ++depth) {
-        Array<uint64_t> deeper;
-        for (const auto& [caller, body] : calls) {
-            const bool isBody = caller->Kind() == ILFunctionKind::InterfaceBody;
-            const uint64_t count = isBody ? copies.Get(caller->Index()) : depth == 0;
-            copied += count * body->Length();
-            if (copied > kMostCopiedInstructions)
-                return Refused();
-            if (count != 0)
-                Merge(status, deeper.SetAt(body->Index(), deeper.Get(body->Index()) + count));
-        }
-        if (deeper.Empty())
+    for (CShaderILFunction* caller : callers) {
+        uint64_t own = 0;
+        Merge(status, ForEachInstruction(*caller, [&](const CShaderInstruction& il) {
+                  return il.GetHeader().opcode != Op::InterfaceCall
+                             ? ErrorCode::Success
+                             : ForEachBody(program, il, [&](CShaderILFunction& body) {
+                                   own += body.Length() + growth.Get(body.Index());
+                               });
+              }));
+        // One that may come back to itself is copied nowhere: calls of it fail later.
+        if (caller->Kind() == ILFunctionKind::InterfaceBody && !caller->Calls().recursive)
+            Merge(status, growth.SetAt(caller->Index(), own));
+        else
+            copied += own;
+        Merge(status, AcceptIf(std::max(own, copied) <= kMostCopiedInstructions));
+        if (!Ok(status))
             break;
-        copies = std::move(deeper);
     }
     return status;
 }
@@ -282,9 +275,9 @@ ErrorCode SimplifyInterfaceCalls(SShaderILState& program)
     ErrorCode status = TailCallMover(program).Run(changed);
     if (Ok(status))
         status = CallWrapper(program).Run(changed);
-    if (Ok(status))
-        status = CheckCopies(program);
-    return Ok(status) && changed ? BuildCallGraph(program) : status;
+    if (Ok(status) && changed)
+        status = BuildCallGraph(program);
+    return Ok(status) ? CheckCopies(program) : status;
 }
 
 } // namespace OXA

@@ -529,28 +529,47 @@ TEST(InterfaceCalls, RefusesTooManyCopies)
     }
 }
 
-// Each function calls the next one twice, through interfaces of its own.
+// Functions call the next one, the first of each 32 even twice, through interfaces of their own.
 TEST(InterfaceCalls, CountCopiesWithinCopies)
 {
-    for (const uint32_t functions : {16, 32}) {
-        std::string text = "InterfaceCall cb3[2].x, 0 #0\nReturn\n";
-        for (uint32_t i = 0; i < functions; ++i) {
+    constexpr struct
+    {
+        const char* name;
+        uint32_t functions, callTwice;
+        uint32_t last; // function that the last interface leads to
+        bool isCalledByFirst;
+        bool isAccepted;
+    } kCases[] = {
+        {"few", 16, 16, 15, false, true},
+        {"many", 32, 32, 31, false, false},
+        {"by ways longer than calls may lead, where each call is on a short one", 48, 12, 16, false, false},
+        {"in functions that only one calls which comes back to itself", 33, 32, 0, true, false},
+    };
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.name);
+        const uint32_t last = 2 * test.functions - 1;
+        const std::string lastCall =
+            "InterfaceCall cb3[2].x, 0 #" + std::to_string(last) + "\nMove r0 = v0\n";
+        std::string text =
+            "InterfaceCall cb3[2].x, 0 #0\n" + (test.isCalledByFirst ? "" : lastCall) + "Return\n";
+        for (uint32_t i = 0; i < test.functions; ++i) {
             text += "InterfaceBodyLabel #" + std::to_string(i) + "\n";
-            for (uint32_t next = 2 * i + 1; next < 2 * i + 3 && i + 1 < functions; ++next)
+            const uint32_t calls = i + 1 == test.functions ? 0 : i % 32 < test.callTwice ? 2 : 1;
+            for (uint32_t next = 2 * i + 1; next < 2 * i + 1 + calls; ++next)
                 text += "InterfaceCall cb3[2].x, 0 #" + std::to_string(next) + "\nMove r0 = v0\n";
-            text += "InterfaceBodyReturn\n";
+            text += (i == 0 && test.isCalledByFirst ? lastCall : "") + "InterfaceBodyReturn\n";
         }
         ILShader shader(text.c_str());
         SShaderILState& state = shader;
-        for (uint32_t i = 0; i < functions; ++i)
+        for (uint32_t i = 0; i < test.functions; ++i)
             EXPECT_TRUE(state.DeclareFunctionTable(i, 1, &i));
-        for (uint32_t i = 0; i < 2 * functions - 1; ++i) {
-            const uint32_t table = (i + 1) / 2;
+        for (uint32_t i = 0; i <= last; ++i) {
+            const uint32_t table = i == last ? test.last : (i + 1) / 2;
             EXPECT_TRUE(state.DeclareInterface(i, 1, 1, 1, &table));
         }
         shader.Split();
         EXPECT_EQ(BuildCallGraph(state), ErrorCode::Success);
-        EXPECT_EQ(SimplifyInterfaceCalls(state), functions == 16 ? ErrorCode::Success : ErrorCode::Failure);
+        EXPECT_EQ(SimplifyInterfaceCalls(state), test.isAccepted ? ErrorCode::Success : ErrorCode::Failure);
     }
 }
 
