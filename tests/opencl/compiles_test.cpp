@@ -114,8 +114,9 @@ TEST(OpenCLCompiles, LeavesOutWhatChangesNothing)
                 EXPECT_EQ(client.Compile(), ErrorCode::Success);
                 return TestTools::DecodeAll(client.code, static_cast<TestTools::Family>(family)).size();
             };
-            if (family >= c.first)
+            if (family >= c.first) {
                 EXPECT_EQ(countWith(c.idle), countWith("")) << c.idle << static_cast<int>(family);
+            }
         }
 }
 
