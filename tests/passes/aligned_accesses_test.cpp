@@ -91,8 +91,11 @@ TEST(AlignedAccesses, FollowOffsetsThroughTheProgram)
         MemoryRead r10, r11, r12, r13 = r1, 5, r8
         ScalarU8ToU64 r32..33 = r2<1>
         ScalarS64ToS32 r9, r46..47 = r32..33
-        MemoryRead r10, r11, r12, r13 = r1, 5, r9)";
-    EXPECT_EQ(Find(kWide, {kAll}), "+---") << "the third may be 6, and a part of a multiple of 4 may be 1";
+        MemoryRead r10, r11, r12, r13 = r1, 5, r9
+        ScalarShiftLeft64 r34..35 = r20..21, 32
+        ScalarS64ToS32 r14, r48..49 = r34..35
+        MemoryRead r10, r11, r12, r13 = r1, 5, r14)";
+    EXPECT_EQ(Find(kWide, {kAll}), "+---+") << "the third may be 6, and a part of a multiple of 4 may be 1";
 
     // Round a loop, the odd value comes back.
     constexpr const char* kLoop = R"(

@@ -87,7 +87,7 @@ bool IsMultiple(const CIRInstruction& ir, uint32_t divisor, const CDynamicBitSet
     case ScalarAnd64:
         return isFree(0) || isFree(1);
     case ScalarShiftLeft64:
-        return isFree(0) || (last.isImmediate && divisor >> (last.Immediate() & 63) <= 1);
+        return isFree(0) || (last.isImmediate && uint64_t{divisor} >> (last.Immediate() & 63) <= 1);
     case ScalarMoveS64:
     case ScalarLoadImmediate64:
         return isFree(0);
