@@ -143,5 +143,33 @@ TEST(OpenCLCrowdedKernels, SpillWhatCallersKeep)
     }
 }
 
+// What only some cases of a switch set takes no register in the others.
+TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom)
+{
+    constexpr uint32_t kCases = 20, kVariables = 16, kNumbers = 56, kFirst = 10, kFirstNumber = 30;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(i) + ".x"; };
+    std::string text = "Move r1.x = 1\nSwitch v0.x\n", sum;
+    for (uint32_t i = 0; i < kCases; ++i) {
+        text += "Case " + std::to_string(i) + "\nMove r2.x = v0.x\n";
+        for (uint32_t number = 0; number < kNumbers; ++number)
+            text += "MultiplyAddUInt r2.x = r2.x, r2.x, 7\nMove " + name(kFirstNumber + number) + " = r2.x\n";
+        for (uint32_t number = kNumbers; number > 0; --number)
+            text += "MultiplyAddUInt r1.x = r1.x, r1.x, " + name(kFirstNumber + number - 1) + "\n";
+        text += "Move " + name(kFirst + i % kVariables) + " = r1.x\nBreak\n";
+    }
+    for (uint32_t i = 0; i < kVariables; ++i)
+        sum += "MultiplyAddUInt r1.x = r1.x, 5, " + name(kFirst + i) + "\n";
+    text += "EndSwitch\n" + sum + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n";
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(kFirstNumber + kNumbers);
+        client.Write(text);
+        ASSERT_TRUE(Ok(client.Compile()));
+        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -115,13 +115,13 @@ bool CResolvePhisPass::Learn(CIRPhi& phi, const CIRInstruction& value, uint32_t 
 // Notes on the way what is left to do, so that most phis are looked at only once.
 void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
 {
-    bool isMissing = false;
+    const uint32_t missingBefore = missing_;
     phi.value = kNothingLearned;
     for (const SIRSource& source : phi.AllSources()) {
         arePacked_ |= source.packing != Packing::Dword;
         const CIRInstruction* value = chains.Definition(source.reg);
         if (!value)
-            isMissing = true;
+            ++missing_;
         else if (value->IsPhi())
             Check(merged_.Set(source.reg));
         else
@@ -129,7 +129,7 @@ void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
     }
     if (phi.value == kLearned)
         Check(changed_.PushBack(phi.Destination(0).reg));
-    if (phi.value == kNothingLearned || isMissing)
+    if (phi.value == kNothingLearned || missing_ != missingBefore)
         Check(incomplete_.PushBack(&phi));
 }
 
@@ -170,7 +170,8 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 
 // Declares each missing value at the end of the predecessor that it should come from. Where hundreds of ways
 // meet, as cases of a switch do, each may have a variable of its own: one declaration in front of all ways
-// then does for those that leave a variable unset.
+// then does for those that leave a variable unset. It takes a register on all of them, though, which few
+// variables are spared.
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const BlockEdges& predecessors = phi.block->predecessors;
@@ -180,8 +181,8 @@ void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
             Check(missing.PushBack(i));
     if (missing.Empty() || !Ok(Status()))
         return;
-    CBasicBlock* const ahead =
-        missing.Size() > SMergeLimits::mostWays ? phi.block->ImmediateDominator() : nullptr;
+    const bool isShared = missing.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostUnset();
+    CBasicBlock* const ahead = isShared ? phi.block->ImmediateDominator() : nullptr;
     uint32_t shared = 0; // the register that is declared there
     chains.Unregister(phi);
     for (const uint32_t i : missing) {

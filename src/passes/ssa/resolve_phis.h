@@ -30,6 +30,7 @@ private:
     CDynamicBitSet merged_;     // results of phis that other phis read
     Array<uint32_t> changed_;   // results of phis that learned something
     Array<CIRPhi*> incomplete_; // lack values, or have only other phis as values
+    uint32_t missing_ = 0;      // sources of all phis that have no value
     bool arePacked_ = false;    // some source reads packed elements
 };
 
