@@ -86,7 +86,7 @@ enum class ILOpcode : uint32_t
     Normalize2 = 40,                             // vector divided by the length of its first 2 components
     Normalize3 = 41,                             // vector divided by the length of its first 3 components
     Normalize4 = 42,                             // vector divided by the length of its first 4 components
-    Power = 43,                                  // magnitude of source 0 to the power of source 1, floats: 8 for -2 and 3
+    Power = 43,                                  // magnitude of source 0 to the power of source 1, floats: 8 for -2 and 3, but NaN on the first chips of FamA
     ReciprocalFloat = 44,                        // 1 / source, float
     RoundNearestEven = 45,                       // float to the nearest whole float, ties to even
     RoundDown = 46,                              // float to the next lower whole float (floor)

@@ -231,7 +231,8 @@ struct SCompilerInputStatePixelShaderOpenGL
     // 3 overlay, 4 darken, 5 lighten, 6 colour dodge, 7 colour burn, 8 hard light, 9 soft light, 10
     // difference, 11 exclusion, then hue, saturation, colour and luminosity.
     uint32_t blendEquation = 0;
-    ClientBool runsPerSample = false; // inputs stay where they are: see interpolatesPerSample
+    // Inputs stay where they are, but for z and w of the position: see interpolatesPerSample.
+    ClientBool runsPerSample = false;
     // A bit for each target whose messages have no header; further targets do without the first one's alpha;
     // threads know their sample.
     uint8_t sampleOptions[3] = {};
