@@ -124,15 +124,17 @@ uint32_t FollowTogether(const std::vector<Statement>& block, Lanes& lanes, uint3
             lanes.Mix(s.value, mask);
             break;
         case Statement::kIf:
-            mask = FollowTogether(s.body, lanes, chosen, nextRound) |
-                   FollowTogether(s.otherwise, lanes, mask & ~chosen, nextRound);
+            mask &= ~chosen;
+            chosen = FollowTogether(s.body, lanes, chosen, nextRound); // first, for the others look at them
+            mask = chosen | FollowTogether(s.otherwise, lanes, mask, nextRound);
             lanes.MeetBehind({&s, 1}, mask);
             break;
         case Statement::kLoop: {
             uint32_t active = mask, waiting = 0;
             for (uint32_t round = 0; round < s.value && active != 0; ++round) {
                 lanes.MeetBehind(s.body, active);
-                active = FollowTogether(s.body, lanes, active, &waiting) | std::exchange(waiting, 0);
+                active = FollowTogether(s.body, lanes, active, &waiting);
+                active |= std::exchange(waiting, 0);
             }
             lanes.MeetBehind(s.body, mask);
             break;
