@@ -139,6 +139,34 @@ TEST(GraphColoring, EndsWhereRegistersAreShort)
     }
 }
 
+// Some chips need a corrected header for the thread's memory. It keeps its register, however few there are:
+// without it, no value could come back.
+TEST(GraphColoring, KeepsTheHeaderOfSpills)
+{
+    const SHardwareFlags crowded{
+        .adapterFeatures = 1u << static_cast<uint32_t>(AdapterFeature::CrowdsScratch), .workarounds = {}};
+    for (const uint32_t seed : {0, 4, 6, 9}) {
+        SCOPED_TRACE(seed);
+        Allocation allocation(WidePrograms(seed).Run(), false, 8, RenderCoreFamily::FamC, crowded);
+        allocation.Declare(PayloadKind::ThreadHeader, 0);
+        allocation.program->subject.stage = SHADER_TYPE::Compute;
+        allocation.Prepare();
+        CGraphColoringRegisterPass pass(*allocation.program, {.registers = 9, .extraRegisters = 4},
+                                        allocation.options);
+        ASSERT_TRUE(Ok(pass.Run()) && !pass.overBudget);
+        const CIRInstruction* ir = allocation.program.Graph().entry->Instructions().First();
+        ASSERT_EQ(ir->opcode, IROpcode::ScalarScratchHeader);
+        const uint32_t header = ir->Destination(0).reg;
+        for (bool isThere = true; (ir = ir->next);) {
+            const bool movesValue =
+                ir->opcode == IROpcode::ScratchSpill || ir->opcode == IROpcode::ScratchFill;
+            EXPECT_TRUE(!movesValue || (isThere && ir->Source(0).reg == header)) << ToText(*ir);
+            for (uint32_t i = 0; i < ir->DestinationCount(); ++i)
+                isThere &= !ir->Destination(i).IsRegister() || !ir->Destination(i).Covers(header);
+        }
+    }
+}
+
 // An instruction needs more registers than there are: whatever else is tried, it will never get them.
 TEST(GraphColoring, GivesUpSoonWhereNobodyMayLeave)
 {

@@ -29,8 +29,8 @@ enum class Allocator
 struct Allocation
 {
     Allocation(const std::string& text, bool isVec4, uint32_t simdMode = 8,
-               RenderCoreFamily family = RenderCoreFamily::FamC)
-        : program(text, family),
+               RenderCoreFamily family = RenderCoreFamily::FamC, const SHardwareFlags& hardware = {})
+        : program(text, family, hardware),
           context(MakeRef<CTranslationContext>(SRegisterCounts{}, simdMode == 16 ? 2u : 1u))
     {
         program->context = context.Get();

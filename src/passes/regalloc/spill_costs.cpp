@@ -80,6 +80,10 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
     isVec4_ = program.path.isVec4;
     classes_ = &groups.classes;
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, block); });
+    const CTranslationContext& context = *program.context;
+    // A corrected header never leaves: the messages that load values read it themselves.
+    if (context.scratchHeader >= context.registers.base && context.scratchHeader < registers)
+        data[context.scratchHeader] = ScratchData::Fixed;
 
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
         SRegisterGroup& group = groups.Group(i);
@@ -94,7 +98,6 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
                 group.cost += 2 * costs_[reg];
         }
     }
-    const CTranslationContext& context = *program.context;
     for (uint32_t reg = 0; reg < context.registers.base; ++reg)
         if (context.IsReservedRegister(reg))
             for (uint32_t i = 0; i <= program.path.hasHalfRegisters; ++i)
