@@ -33,9 +33,17 @@ public:
     template <class Visit>
     void ForEachPhi(uint32_t from, Visit visit) const
     {
+        ForEachMerge(from, [&visit](const CBasicBlock& to, uint32_t source) {
+            for (CIRPhi& phi : to.Phis())
+                visit(phi, source);
+        });
+    }
+    // By the blocks with phis to which a block leads.
+    template <class Visit>
+    void ForEachMerge(uint32_t from, Visit visit) const
+    {
         for (uint32_t edge = firstEdge_[from]; edge != 0; edge = edges_[edge].next)
-            for (CIRPhi& phi : edges_[edge].to->Phis())
-                visit(phi, edges_[edge].source);
+            visit(*edges_[edge].to, edges_[edge].source);
     }
 
 private:

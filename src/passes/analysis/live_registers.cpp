@@ -55,13 +55,15 @@ private:
         uint32_t first = 0;                  // of the block's range in written_ or writers_
         uint32_t past = 0;
         uint32_t unneeded = 0; // instructions that seem dead until now
+        uint32_t lastPhi = 0;  // of its own in latePhis_; 0: none
+        uint32_t seenPhis = 0; // the last one in latePhis_ when it looked at those that it leads to
         bool knowsWritten : 1 = false;
         bool isAsked : 1 = false; // a predecessor was visited earlier, and waits for its sets
         bool hasPhis : 1 = false;
         bool holdsCall : 1 = false;
         bool isExit : 1 = false;
         bool hasComeAgain : 1 = false; // visited since its sets were handed out
-        bool isToldOfPhis : 1 = false; // phiReads_ has new entries for it
+        bool isToldOfPhis : 1 = false; // latePhis_ has new entries that it leads to
         bool hasIndex : 1 = false;     // the range is one of writers_, not of written_
         uint8_t visitsAgain = 0;       // in later rounds, until it has an index
     };
@@ -94,11 +96,12 @@ private:
             return reg != other.reg ? reg < other.reg : place < other.place;
         }
     };
-    // A register that a phi reads from a predecessor, where the next visit makes it alive.
-    struct SPhiRead
+    // A phi that was found to be needed behind the visit of a predecessor. What it reads becomes alive there
+    // with the next one. Thousands of them may have thousands of predecessors each.
+    struct SLatePhi
     {
-        uint32_t reg = 0;
-        uint32_t next = 0; // for the same predecessor; 0 behind the last one
+        const CIRPhi* phi = nullptr;
+        uint32_t before = 0; // the one before it in the same block; 0: none, as no phi is the first entry
     };
     enum class Phase
     {
@@ -173,12 +176,11 @@ private:
         nodes_.Clear();
         successors_.Clear();
         predecessors_.Clear();
-        phiReads_.Clear();
-        firstPhiRead_.Clear();
+        latePhis_.Clear();
         heads_.ClearAll();
         heads_.Resize(blocks_.Size());
         ErrorCode status = nodes_.Resize(blocks_.Size());
-        Merge(status, phiReads_.Resize(1));
+        Merge(status, latePhis_.Resize(1));
         Merge(status, merges_.Reset(blocks_.Size()));
         for (uint32_t i = 0; i < blocks_.Size(); i += blocks_.At(i).graph->BlockCount()) {
             const SFlowTables& tables = blocks_.At(i).graph->Tables();
@@ -485,10 +487,10 @@ private:
         if (blocks_.HasHandedOutAll() && !nodes_[position].holdsCall) {
             // Of what phis read, a later visit adds only what is new.
             if (nodes_[position].isToldOfPhis)
-                AddPhiReads(position);
+                AddLatePhis(position);
             return;
         }
-        nodes_[position].isToldOfPhis = false;
+        NoteSeenPhis(position);
         merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t source) {
             const bool isRead =
                 HasCome(CBlockWorklist::PositionOf(*phi.block), position) ? !phi.removed : isAllNeeded_;
@@ -523,31 +525,34 @@ private:
         phi.removed = false;
         const BlockEdges& predecessors = phi.block->predecessors;
         const uint32_t position = CBlockWorklist::PositionOf(*phi.block);
+        bool isLate = false;
         for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.AllSourceCount()); ++i) {
             // Predecessors that are still to be visited look at the phi themselves.
             const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
-            if (HasCome(before, position) || before == position)
-                registers_.ForEach(phi.Source(i), [&](uint32_t reg) { TellOfRead(position, before, reg); });
+            if (!phi.Source(i).IsRegister() || (!HasCome(before, position) && before != position))
+                continue;
+            nodes_[before].isToldOfPhis = isLate = true;
+            AddBefore(position, before);
         }
-    }
-    void TellOfRead(uint32_t position, uint32_t before, uint32_t reg)
-    {
-        const uint32_t added = phiReads_.Size();
-        ErrorCode status = phiReads_.PushBack({reg, firstPhiRead_.Get(before)});
-        if (Ok(status))
-            status = firstPhiRead_.SetAt(before, added);
-        Merge(status_, status);
-        if (!Ok(status))
+        if (!isLate)
             return;
-        nodes_[before].isToldOfPhis = true;
-        AddBefore(position, before);
+        const uint32_t last = std::exchange(nodes_[position].lastPhi, latePhis_.Size());
+        Merge(status_, latePhis_.PushBack({&phi, last}));
     }
-    void AddPhiReads(uint32_t position)
+    void NoteSeenPhis(uint32_t position)
     {
         nodes_[position].isToldOfPhis = false;
-        for (uint32_t read = std::exchange(firstPhiRead_[position], 0); read != 0;
-             read = phiReads_[read].next)
-            live_.SetBit(phiReads_[read].reg);
+        nodes_[position].seenPhis = latePhis_.Size() - 1;
+    }
+    void AddLatePhis(uint32_t position)
+    {
+        const uint32_t seen = nodes_[position].seenPhis;
+        merges_.ForEachMerge(position, [&](const CBasicBlock& merge, uint32_t source) {
+            uint32_t late = nodes_[CBlockWorklist::PositionOf(merge)].lastPhi;
+            for (; late > seen && Ok(status_); late = latePhis_[late].before)
+                registers_.Add(live_, latePhis_[late].phi->Source(source));
+        });
+        NoteSeenPhis(position);
     }
 
     // Makes alive what a needed instruction reads. Its results have left live_ before.
@@ -605,8 +610,7 @@ private:
     Array<CIRPhi*> needed_;  // phis that this visit has found to be needed
     Array<SWriter> writers_; // of each block, sorted by register and place
     Array<SWriter> reads_;   // registers whose writers are still to be found, with the readers' places
-    Array<SPhiRead> phiReads_;
-    Array<uint32_t> firstPhiRead_; // by position
+    Array<SLatePhi> latePhis_;
     // The sets of the last block before and after its visit in a later round, while live_ holds what was new.
     SSituation last_, learnt_;
     bool knowsLast_ = false;
