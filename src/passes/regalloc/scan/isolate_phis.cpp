@@ -350,19 +350,29 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
         return;
     if (!Check(AcceptIf(phi.AllSourceCount() == block.predecessors.Size())))
         return;
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
-        if (phi.Source(i).IsRegister() && !webs.Join(phi, i)) {
-            const uint32_t name = program.NewRegister();
-            webs.NameCopy(phi, i, name);
-            Check(apart_.PushBack({&phi, i, phi.Source(i).reg, name}));
+    const uint32_t first = apart_.Size();
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        if (!phi.Source(i).IsRegister() || webs.Join(phi, i))
+            continue;
+        SValueApart value{.phi = &phi, .source = i, .last = i, .value = phi.Source(i).reg, .copy = 0};
+        // Names for all of a thousand breaks would take time and memory. Isolate asks again for the way from
+        // the code in front.
+        if (!webs.Has(phi) && apart_.Size() != first && LeavesBehind(apart_.Back(), value) &&
+            block.predecessors[apart_.Back().source] != block.previous) {
+            apart_.Back().last = i;
+            continue;
         }
+        value.copy = program.NewRegister();
+        webs.NameCopy(phi, i, value.copy);
+        Check(apart_.PushBack(value));
+    }
 }
 
 // Whether the copy for the source before serves this one as well: a value often arrives from several breaks
 // of a loop, each right behind the other.
 bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart& value)
 {
-    const CBasicBlock& first = *value.phi->block->predecessors[before.source];
+    const CBasicBlock& first = *value.phi->block->predecessors[before.last];
     const CBasicBlock& next = *value.phi->block->predecessors[value.source];
     return before.value == value.value && value.phi->opcode == IROpcode::Phi &&
            FindOnlyPredecessor(next) == &first && !IsBareLoopEnd(first) && !IsBareLoopEnd(next);
@@ -396,7 +406,9 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
             value.copy = webs.FindFirstCopy(phi, value.source, own);
         else if (before && LeavesBehind(*before, value))
             value.copy = before->copy;
-        phi.Source(value.source).reg = value.copy;
+        for (uint32_t i = value.source; i <= value.last; ++i)
+            if (phi.Source(i).IsRegister())
+                phi.Source(i).reg = value.copy;
         if (value.copy == own)
             CopyAtEnd(phi, {block.predecessors[value.source], own, value.value});
         before = &value;

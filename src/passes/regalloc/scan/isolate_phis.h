@@ -35,11 +35,12 @@ private:
         uint32_t from;
     };
 
-    // A source of a phi that needs a copy.
+    // A source of a phi that needs a copy, and those behind it that the same copy serves.
     struct SValueApart
     {
         const CIRPhi* phi;
         uint32_t source;
+        uint32_t last;
         uint32_t value;
         uint32_t copy; // the register that the phi reads instead
     };
