@@ -22,6 +22,15 @@ uint32_t FindUsualValue(const CIRPhi& phi)
     return 2 * count > phi.AllSourceCount() ? usual : 0;
 }
 
+// Whether a block leads to both phis. Then each has its copy there.
+bool ShareWay(const CIRInstruction& phi, const CIRInstruction& other)
+{
+    const BlockEdges& ways = phi.block->predecessors;
+    return !CMergeWebs::IsCrowded(*phi.block) && std::ranges::any_of(ways, [&](const CBasicBlock* way) {
+        return std::ranges::find(way->successors, other.block) != way->successors.end();
+    });
+}
+
 } // namespace
 
 bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
@@ -162,7 +171,8 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
         const bool isWrittenHere = definition->block && definition->block->graph == phi.block->graph;
         const bool isPlain =
             isWrittenHere &&
-            (definition->IsPhi() || (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
+            (definition->IsPhi() ? !ShareWay(*definition, phi)
+                                 : (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
         Merge(status_, taken.Insert(value));
         return !isFree || !isPlain || !hasFew;
     };
