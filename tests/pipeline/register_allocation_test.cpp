@@ -50,7 +50,7 @@ struct Graph : GraphMemory, CInterferenceGraph
     }
     uint32_t Find(const SRegisterGroup& group, uint32_t limit, SRegisterSearch search = {})
     {
-        return PlaceWhereFree(group, {limit, 1, kUnplaced, places}, search);
+        return PlaceWhereFree(group, {limit, kUnplaced, places}, search);
     }
 
     static constexpr uint32_t kUnplaced = 1000;
@@ -216,7 +216,7 @@ TEST(InterferenceGraph, MakesRoomAtTheLowestPrice)
         ASSERT_TRUE(Ok(unspillable.Set(3)) && Ok(fixed.Insert(graph.GroupOf(3))));
         for (const uint32_t reg : c.unspillable)
             ASSERT_TRUE(Ok(unspillable.Set(reg)));
-        ASSERT_TRUE(Ok(graph.PlaceWithEviction(graph.GroupOf(0), {3, 1, kNone, graph.places},
+        ASSERT_TRUE(Ok(graph.PlaceWithEviction(graph.GroupOf(0), {3, kNone, graph.places},
                                                {c.mayMove, fixed, unspillable, spilled, spilledSome})));
         EXPECT_THAT(std::vector(graph.places.begin(), graph.places.begin() + 3),
                     testing::ElementsAreArray(c.places))
@@ -250,7 +250,7 @@ TEST(InterferenceGraph, NeverPlacesNeighboursOnTopOfEachOther)
         CDynamicBitSet none;
         CDynamicBitSet spilled;
         CSparseSet fixed;
-        const SRegisterPlaces file{kLimit, 1, Graph::kUnplaced, graph.places};
+        const SRegisterPlaces file{kLimit, Graph::kUnplaced, graph.places};
         for (uint32_t i = 0; i < graph.GroupCount(); ++i) {
             bool spilledSome = false;
             if (graph.Find(graph.Group(i), kLimit) != kLimit)
@@ -298,9 +298,9 @@ TEST(BankBalancing, SeparatesWhatIsReadTogether)
     EXPECT_THAT(order, ElementsAre(10, 9, 11, 12, 13, 14));
     EXPECT_THAT(pairs.PartnersOf(pairs.Entries()[0]), ElementsAre(11, 12, 13, 9));
 
-    ASSERT_TRUE(Ok(BalanceGroupBanks(graph, 10, 1)));
+    ASSERT_TRUE(Ok(BalanceGroupBanks(graph, 10)));
     const auto bank = [&graph](uint32_t reg) { return uint32_t{graph.Group(graph.GroupOf(reg)).bank}; };
-    EXPECT_EQ(bank(9), BankOf(9, 1));
+    EXPECT_EQ(bank(9), BankOf(9));
     EXPECT_EQ(bank(15), kNoBank) << "one register read twice is no pair";
     for (const auto& [a, b] : {std::pair{10u, 9u}, {10u, 11u}, {10u, 12u}, {10u, 13u}, {14u, 11u}})
         EXPECT_NE(bank(a), bank(b)) << a << " and " << b;

@@ -163,12 +163,12 @@ ErrorCode CRegisterPairs::Build(std::span<SRegisterPair> read, const UnionFind& 
     return status;
 }
 
-ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, uint32_t bankDivisor)
+ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase)
 {
     for (uint32_t i = 0; i < groups.GroupCount(); ++i) {
         SRegisterGroup& group = groups.Group(i);
         const bool isFixed = group.first < registerBase;
-        group.bank = isFixed ? static_cast<uint8_t>(BankOf(group.first, bankDivisor)) : kNoBank;
+        group.bank = isFixed ? static_cast<uint8_t>(BankOf(group.first)) : kNoBank;
     }
     // Function by function, from the last one on.
     CRegisterPairs pairs;

@@ -45,6 +45,6 @@ private:
 };
 
 // Chooses the bank that each group would like to have. Groups below the base keep the bank where they lie.
-ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase, uint32_t bankDivisor);
+ErrorCode BalanceGroupBanks(CRegisterGroupSet& groups, uint32_t registerBase);
 
 } // namespace OXA

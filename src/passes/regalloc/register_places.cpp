@@ -10,7 +10,6 @@ namespace OXA {
 SPlacingRules::SPlacingRules(const CIRProgram& program, const SRegisterBudget& budget,
                              const SCompileOptions& options)
     : registers(budget.registers), extraRegisters(budget.extraRegisters),
-      bankDivisor(program.path.hasHalfRegisters ? 2 : 1),
       balancesBanks(options[CompileOption::BalanceBanks] != 0 &&
                     program.subject.stage != SHADER_TYPE::Geometry &&
                     program.subject.stage != SHADER_TYPE::Hull),

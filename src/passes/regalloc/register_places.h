@@ -32,7 +32,6 @@ struct SPlacingRules
 
     uint32_t registers;      // ordinary ones that there are
     uint32_t extraRegisters; // flags
-    uint32_t bankDivisor;    // 2 where two neighbouring places share a register
     bool balancesBanks;
     bool rotates; // goes on behind the last place, so that neighbouring values don't wait for one another
     bool rotatesBehindSamples = false; // rotates only there, for their results come late
@@ -58,10 +57,9 @@ struct SPlacingRules
 
 struct SRegisterPlaces
 {
-    uint32_t limit = 0;       // registers that this file has
-    uint32_t bankDivisor = 1; // see SPlacingRules
-    uint32_t unplaced = 0;    // stands for no place; not below any limit
-    Array<uint32_t>& places;  // by register
+    uint32_t limit = 0;      // registers that this file has
+    uint32_t unplaced = 0;   // stands for no place; not below any limit
+    Array<uint32_t>& places; // by register
 };
 
 // Sets of 64 places that lie side by side, the first one at a multiple of 64.
@@ -80,20 +78,14 @@ constexpr uint32_t kBanks = 4;
 
 // The bank that a place in the register file belongs to. An instruction reads two registers at once
 // when their banks differ.
-constexpr uint32_t BankOf(uint32_t place, uint32_t bankDivisor)
-{
-    const uint32_t index = bankDivisor > 1 ? place / 2 : place;
-    return (index >> 5 & 2) + (index & 1);
-}
+constexpr uint32_t BankOf(uint32_t place) { return (place >> 5 & 2) + (place & 1); }
 
 constexpr uint32_t kBankSets = 4; // sets of places, behind which the banks repeat
-// The places of each bank: by bankDivisor - 1, set and bank.
+// The places of each bank, by set.
 constexpr auto kPlacesOfBanks = [] {
-    std::array<std::array<std::array<PlaceBits, kBanks>, kBankSets>, 2> places{};
-    for (const uint32_t divisor : {1, 2})
-        for (uint32_t place = 0; place < kBankSets * kPlaceBits; ++place)
-            places[divisor - 1][place / kPlaceBits][BankOf(place, divisor)] |= PlaceBits{1}
-                                                                               << place % kPlaceBits;
+    std::array<std::array<PlaceBits, kBanks>, kBankSets> places{};
+    for (uint32_t place = 0; place < kBankSets * kPlaceBits; ++place)
+        places[place / kPlaceBits][BankOf(place)] |= PlaceBits{1} << place % kPlaceBits;
     return places;
 }();
 
@@ -144,8 +136,7 @@ uint32_t PlaceAtFirst(const SRegisterGroup& group, const SRegisterPlaces& file, 
     const auto wantedOf = [&](uint32_t set, uint32_t from, uint32_t to) {
         return PlacesBetween(set, from, to) & aligned &
                (set < search.taken.size() ? ~search.taken[set] : ~PlaceBits{0}) &
-               (bank == kNoBank ? ~PlaceBits{0}
-                                : kPlacesOfBanks[file.bankDivisor - 1][set % kBankSets][bank]);
+               (bank == kNoBank ? ~PlaceBits{0} : kPlacesOfBanks[set % kBankSets][bank]);
     };
     const auto searchUpTo = [&](uint32_t from, uint32_t to) {
         for (uint32_t set = from / kPlaceBits; set * kPlaceBits < to; ++set)

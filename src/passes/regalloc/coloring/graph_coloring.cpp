@@ -119,7 +119,7 @@ bool CGraphColoringRegisterPass::TryAllocate()
 
     SPlacingRules rules(program, budget_, options_);
     rules.movedInputs = movedInputs_;
-    if (rules.balancesBanks && !Check(BalanceGroupBanks(graph, context_.registers.base, rules.bankDivisor)))
+    if (rules.balancesBanks && !Check(BalanceGroupBanks(graph, context_.registers.base)))
         return false;
     constexpr uint32_t kMostOrders = 30;
     CSparseSet urgent;

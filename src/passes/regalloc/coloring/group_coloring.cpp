@@ -223,7 +223,7 @@ ErrorCode CGroupColoring::PlaceGroups(RegisterSpace space)
 {
     const bool isOrdinary = space == RegisterSpace::Ordinary;
     const uint32_t limit = isOrdinary ? rules_.registers : rules_.extraRegisters;
-    const SRegisterPlaces file{limit, isOrdinary ? rules_.bankDivisor : 1, unplaced_, places};
+    const SRegisterPlaces file{limit, unplaced_, places};
     SRegisterSearch search{.useBank = isOrdinary && rules_.balancesBanks};
     bool& spillsSome = isOrdinary ? spillsOrdinary : spillsExtra;
 

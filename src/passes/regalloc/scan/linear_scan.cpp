@@ -199,9 +199,9 @@ ErrorCode CLinearScanRegisterPass::CheckLongBlockEnds(const CLiveRanges& ranges)
 
 // Results of samples get no bank, for they would take turns in its few free places. Each sample would wait
 // for an earlier one then, which takes far longer than two reads from one bank.
-ErrorCode CLinearScanRegisterPass::BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor)
+ErrorCode CLinearScanRegisterPass::BalanceBanks(CLiveRanges& ranges)
 {
-    const ErrorCode status = BalanceGroupBanks(ranges, context_.registers.base, bankDivisor);
+    const ErrorCode status = BalanceGroupBanks(ranges, context_.registers.base);
     for (const CLiveRanges::SSample& sample : ranges.samples)
         if (const uint32_t group = ranges.GroupOf(sample.result); group != CRegisterGroupSet::kNoGroup)
             ranges.Group(group).bank = kNoBank;
@@ -246,7 +246,7 @@ CLinearScanRegisterPass::Outcome CLinearScanRegisterPass::TryAllocate()
 
     SPlacingRules rules = ChooseRules(isSingleBlock, alive);
     const bool mayFit = alive <= budget_.registers;
-    if (mayFit && rules.balancesBanks && !Check(BalanceBanks(ranges, rules.bankDivisor)))
+    if (mayFit && rules.balancesBanks && !Check(BalanceBanks(ranges)))
         return Outcome::GaveUp;
     CSparseSet urgent;
     if (mayFit && FindPlaces(ranges, rules, urgent))

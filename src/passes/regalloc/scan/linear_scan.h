@@ -57,7 +57,7 @@ private:
     Outcome TryAllocate();
     ErrorCode CheckLongBlockEnds(const CLiveRanges& ranges) const;
     ErrorCode FindRanges(CRegisterFootprints* footprints, CLiveRanges& ranges);
-    ErrorCode BalanceBanks(CLiveRanges& ranges, uint32_t bankDivisor);
+    ErrorCode BalanceBanks(CLiveRanges& ranges);
     SPlacingRules ChooseRules(bool isSingleBlock, uint32_t alive) const;
     bool FindPlaces(const CLiveRanges& ranges, SPlacingRules rules, CSparseSet& urgent);
     Outcome MoveValues(const CLiveRanges& ranges, const CRegisterFootprints* footprints, SPlacingRules rules);

@@ -187,8 +187,7 @@ void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
                                     const SRegisterSearch& search)
 {
-    const uint32_t bankDivisor = group.space == RegisterSpace::Ordinary ? rules_.bankDivisor : 1;
-    return file.PlaceWhereFree(group, {limit, bankDivisor, unplaced_, places}, search);
+    return file.PlaceWhereFree(group, {limit, unplaced_, places}, search);
 }
 
 // Places the group where most of its registers find the values that they begin with, which spares copies.
