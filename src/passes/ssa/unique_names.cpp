@@ -102,7 +102,7 @@ void CUniqueNamesPass::CloseBlock()
 CUniqueNamesPass::SName CUniqueNamesPass::Rename(SIRDestination& destination) const
 {
     destination.reg = program.NewRegister();
-    return {destination.reg, destination.span, destination.packing, destination.halfPrecision};
+    return {destination.reg, destination.span, destination.packing};
 }
 
 void CUniqueNamesPass::SetName(uint32_t reg, const SName& name)
@@ -116,7 +116,7 @@ bool CUniqueNamesPass::Visit(CIRInstruction& ir)
 {
     if (!ir.IsPhi()) {
         const SName value = RenameSources(ir);
-        if (IsPlainCopy(ir, value)) {
+        if (IsPlainCopy(ir)) {
             const SIRDestination& copy = ir.Destination(0);
             SName name = value;
             name.packing = std::max(copy.packing, ir.Source(0).packing);
@@ -165,7 +165,7 @@ CUniqueNamesPass::SName CUniqueNamesPass::RenameSources(CIRInstruction& ir)
 }
 
 // Whether readers of the copy may as well read the original.
-bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value) const
+bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir)
 {
     if (!ir.IsMove() || ir.noMask || ir.AllSourceCount() != 1 || ir.AllDestinationCount() != 1 ||
         !ir.block->IsOutsideMarkedRegion())
@@ -176,8 +176,7 @@ bool CUniqueNamesPass::IsPlainCopy(const CIRInstruction& ir, const SName& value)
                          source.halfStride == copy.halfStride && !source.elementSelected &&
                          !source.quadReplicated && source.swizzle == kIdentitySwizzle &&
                          copy.writeMask == kAllComponents;
-    const bool isSameType = !copy.halfPrecision || (value.halfPrecision && value.packing == copy.packing);
-    return isWhole && isSameType && !source.HasModifier() && !copy.saturate;
+    return isWhole && !source.HasModifier() && !copy.saturate;
 }
 
 // --- Between functions.

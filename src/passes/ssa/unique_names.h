@@ -23,7 +23,6 @@ private:
         uint32_t reg = 0; // 0: none yet
         uint8_t span = 1;
         Packing packing = Packing::Dword;
-        bool halfPrecision = false;
     };
     struct SReplacedName
     {
@@ -49,7 +48,7 @@ private:
     void CloseBlock();
     SName FindName(CIRInstruction& ir, uint32_t source);
     SName RenameSources(CIRInstruction& ir);
-    bool IsPlainCopy(const CIRInstruction& ir, const SName& value) const;
+    static bool IsPlainCopy(const CIRInstruction& ir);
     void PassCall(CIRSubroutine& call, CIRFunction& callee);
     void FindForms();
     uint8_t SpanOfOutput(uint32_t reg) const;
