@@ -77,6 +77,11 @@ constexpr Case kCases[] = {
      "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 4 \n StoreRaw g0.x = r0.x, r1.x \n"
      "LoadRaw r1.y = r0.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
      1, 2},
+    {"reads and writes of buffers that an index chooses",
+     "LoadRaw r3.x = 0, u2.x \n AddInt r3.y = r3.x, 1 \n AddInt r0.y = r0.x, 4 \n"
+     "LoadRaw r1.x = r0.x, u0[r3.x] \n LoadRaw r1.y = r0.y, u0[r3.x] \n"
+     "StoreRaw u0[r3.y].x = r0.x, r1.y \n StoreRaw u0[r3.y].x = r0.y, r1.x",
+     2, 1},
     {"writes",
      "AddInt r0.y = r0.x, 4 \n StoreRaw u1.x = r0.y, v0.x \n StoreRaw u1.x = r0.x, 7 \n"
      "AddInt r0.y = r0.x, 8 \n StoreRaw u1.xy = r0.y, r0",
