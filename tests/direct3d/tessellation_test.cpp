@@ -225,9 +225,67 @@ Vec4 LeftIn(uint32_t reg, uint32_t point)
     return {first + 1, first + 2, first + 3, first + 4};
 }
 
+constexpr uint32_t kCommon = 50; // stands for a point
+
+// Adds nothing in the end, but several threads share the phases of long programs.
+void AddSteps(BytecodeProgram& program, uint32_t steps)
+{
+    for (uint32_t i = 0; i < steps / 2 * 2; ++i)
+        program.Add(Opcode::Add, {Masked(OperandType::Temp, 0), Swizzled(OperandType::Temp, 0),
+                                  Immediate(std::array{i % 2 ? -1.0f : 1.0f, 0.0f, 0.0f, 0.0f})});
+}
+
+// Up to the phases for the patch.
+BytecodeProgram BeginRandomHull(const Domain& domain, uint32_t points, const RandomSignature& ofPoints,
+                                uint32_t steps)
+{
+    BytecodeProgram hull = BeginHull(domain, points);
+    hull.Add(Opcode::DclInput, {Element(OperandType::Input, points, 0, Mask(15))});
+    for (const auto& element : ofPoints.elements)
+        hull.Add(Opcode::DclOutput, {Masked(OperandType::Output, element.reg, element.channels)});
+    hull.Add(Opcode::DclTemps, {}, {.words = {1}});
+    hull.Add(Opcode::Mov, {Masked(OperandType::Temp, 0), OwnPoint(0)});
+    AddSteps(hull, steps);
+    for (const auto& element : ofPoints.elements)
+        hull.Add(Opcode::Add, {Masked(OperandType::Output, element.reg, element.channels),
+                               Swizzled(OperandType::Temp, 0), Immediate(LeftIn(element.reg, 0))});
+    hull.Add(Opcode::Ret);
+    return hull;
+}
+
+// Compilers of applications make a phase for each value, and many write to one register then.
+template <class Below>
+void AddForkPhases(BytecodeProgram& hull, const RandomSignature& ofPatch, uint32_t count, const Below& below)
+{
+    std::vector<std::vector<SD3D10SignatureElement>> phases(count);
+    for (SD3D10SignatureElement element : ofPatch.elements)
+        for (const uint32_t channels = element.channels; const uint32_t channel : {1, 2, 4, 8})
+            if ((channels & channel) != 0) {
+                element.channels = static_cast<uint8_t>(channel);
+                phases[below(count)].push_back(element);
+            }
+    for (const auto& elements : phases) {
+        if (elements.empty())
+            continue;
+        hull.Add(Opcode::HsForkPhase);
+        for (const auto& element : elements) {
+            const TokenList reg = Masked(OperandType::Output, element.reg, element.channels);
+            element.systemValue ? hull.Add(Opcode::DclOutputSiv, {reg}, {.words = {element.systemValue}})
+                                : hull.Add(Opcode::DclOutput, {reg});
+        }
+        hull.Add(Opcode::DclTemps, {}, {.words = {1}});
+        hull.Add(Opcode::Mov, {Masked(OperandType::Temp, 0), Immediate(std::array<float, 4>{})});
+        AddSteps(hull, below(2) * below(30));
+        for (const auto& element : elements)
+            hull.Add(Opcode::Add, {Masked(OperandType::Output, element.reg, element.channels),
+                                   Swizzled(OperandType::Temp, 0), Immediate(LeftIn(element.reg, kCommon))});
+        hull.Add(Opcode::Ret);
+    }
+}
+
 TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
 {
-    constexpr uint32_t kMostOutputs = 28, kCommon = 50; // stands for a point
+    constexpr uint32_t kMostOutputs = 28;
     ExpectNoFaults(60, [&](uint32_t seed) {
         std::mt19937 random(seed);
         const auto below = [&](uint32_t count) { return static_cast<uint32_t>(random() >> 4) % count; };
@@ -241,23 +299,15 @@ TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
             ofPatch.Add(firstFactor + i, 1, domain.systemValues[i]);
         ofPatch.AddSome(below(14), below);
 
-        BytecodeProgram hull = BeginHull(domain, points);
-        hull.Add(Opcode::DclInput, {Element(OperandType::Input, points, 0, Mask(15))});
-        for (const auto& element : ofPoints.elements)
-            hull.Add(Opcode::DclOutput, {Masked(OperandType::Output, element.reg, element.channels)});
-        for (const auto& element : ofPoints.elements)
-            hull.Add(Opcode::Add, {Masked(OperandType::Output, element.reg, element.channels), OwnPoint(0),
-                                   Immediate(LeftIn(element.reg, 0))});
-        hull.Add(Opcode::Ret).Add(Opcode::HsForkPhase);
-        for (const auto& element : ofPatch.elements) {
-            const TokenList reg = Masked(OperandType::Output, element.reg, element.channels);
-            element.systemValue ? hull.Add(Opcode::DclOutputSiv, {reg}, {.words = {element.systemValue}})
-                                : hull.Add(Opcode::DclOutput, {reg});
-        }
-        for (const auto& element : ofPatch.elements)
-            hull.Add(Opcode::Mov, {Masked(OperandType::Output, element.reg, element.channels),
-                                   Immediate(LeftIn(element.reg, kCommon))});
-        hull.Add(Opcode::Ret);
+        // Programs without a phase for control points leave them as they are.
+        const bool passesOn = !ofPoints.elements.empty() && below(4) == 0;
+        const uint32_t steps = 160 * below(2);
+        BytecodeProgram hull(ProgramType::Hull);
+        if (passesOn)
+            hull.DeclarePatches(points, points, domain.code);
+        else
+            hull = BeginRandomHull(domain, points, ofPoints, steps);
+        AddForkPhases(hull, ofPatch, 1 + below(2) * below(20), below);
 
         struct Read
         {
@@ -288,9 +338,9 @@ TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
         program.Add(Opcode::Ret);
 
         std::ostringstream fault;
-        const SD3D10SignatureElement input = {0, 0, 15, {}};
-        const SD3D10SignatureSet ofHull = {
-            {&input, 1}, SignatureOf(ofPoints.elements), SignatureOf(ofPatch.elements)};
+        const std::vector<SD3D10SignatureElement> first = {{0, 0, 15, {}}};
+        const SD3D10SignatureSet ofHull = {SignatureOf(passesOn ? ofPoints.elements : first),
+                                           SignatureOf(ofPoints.elements), SignatureOf(ofPatch.elements)};
         const SD3D10SignatureSet ofDomain = {ofHull.outputs, {}, ofHull.patchConstants};
         for (const RenderCoreFamily family : kFamilies) {
             Direct3DClient client(family);
@@ -305,8 +355,13 @@ TEST(Direct3DTessellation, DomainsFindRegistersByTheirSignature)
             } else {
                 ControlPoints controlPoints;
                 for (uint32_t point = 0; point < points; ++point) {
-                    const auto first = static_cast<float>(1000 * point);
-                    controlPoints.inputs.push_back({{first, first, first, first}});
+                    const auto value = static_cast<float>(1000 * point);
+                    std::vector<Vec4>& inputs = controlPoints.inputs.emplace_back();
+                    inputs.push_back({value, value, value, value});
+                    for (uint32_t reg = 0; passesOn && reg <= ofPoints.channels.rbegin()->first; ++reg) {
+                        inputs.resize(reg + 1);
+                        inputs[reg] = LeftIn(reg, point);
+                    }
                 }
                 SharedUnits units;
                 client.PutConstantBuffers(*hullOutput, units);
