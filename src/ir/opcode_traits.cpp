@@ -65,7 +65,6 @@ constexpr uint64_t KindTraits(IRKind kind)
     case IRKind::Vec4Alu:
         return BitsOf({WriteMask, SourceSwizzle});
     case IRKind::Vec4Compare:
-    case IRKind::Vec4Move:
     case IRKind::TimeRead:
         return BitsOf({WriteMask});
     case IRKind::PackWide:

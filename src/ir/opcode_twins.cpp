@@ -43,7 +43,6 @@ constexpr Twins kTwins[] = {
     {Vec4Not, ScalarNot},
     {Vec4LeadingZeros, ScalarLeadingZeros},
     {Vec4Compare, ScalarCompare},
-    {Vec4CompareNan, ScalarCompareNan},
     {Vec4CompareS32, ScalarCompareS32},
     {Vec4CompareU32, ScalarCompareU32},
     {Vec4And, ScalarAnd},

@@ -34,8 +34,6 @@ struct ArrayHarness : EmitHarness
         arguments.arrayRegisters = kElements * arguments.registers;
         auto ir = EmitHarness::Create(opcode, place.width, arguments);
         ir->channelGroup = place.channelGroup;
-        if (arguments.predicated)
-            ir->ExtraSource(0).reg = place.channelGroup / 2;
         return ir;
     }
     bool IsEnabled(uint32_t channel) const { return kSomeChannels >> (8 * place.channelGroup + channel) & 1; }
@@ -101,51 +99,42 @@ TEST(ChannelArrays, AreWrittenAtTheIndexOfEachChannel)
 {
     for (RenderCoreFamily family : kFamilies)
         for (const Place& place : kPlaces)
-            for (uint32_t predicate : {0, 1, 2})
-                for (uint32_t bytes : {1, 2, 4}) {
-                    if (place.width != 8)
-                        continue;
-                    SCOPED_TRACE(testing::Message()
-                                 << "family " << int(family) << ", group " << int(place.channelGroup)
-                                 << ", bytes " << bytes << ", predicate " << predicate);
-                    ArrayHarness harness(family, place);
-                    const auto ir = harness.Create(RegisterArrayWrite, {.predicated = predicate != 0});
-                    As<CIRTransfer>(*ir).access.elementBytes = bytes;
-                    ir->SetPredicateInverse(predicate == 2, 0);
-                    const uint32_t flags =
-                        harness.registers.flags[place.channelGroup / 2] >> 8 * (place.channelGroup % 2);
-                    for (uint32_t channel = 0; channel < 8; ++channel)
-                        harness.Dword(harness.registers, ir->Source(1).reg, 4 * channel) =
-                            harness.Offset(channel * 3 % kElements, channel);
+            for (uint32_t bytes : {1, 2, 4}) {
+                if (place.width != 8)
+                    continue;
+                SCOPED_TRACE(testing::Message() << "family " << int(family) << ", group "
+                                                << int(place.channelGroup) << ", bytes " << bytes);
+                ArrayHarness harness(family, place);
+                const auto ir = harness.Create(RegisterArrayWrite);
+                As<CIRTransfer>(*ir).access.elementBytes = bytes;
+                for (uint32_t channel = 0; channel < 8; ++channel)
+                    harness.Dword(harness.registers, ir->Source(1).reg, 4 * channel) =
+                        harness.Offset(channel * 3 % kElements, channel);
 
-                    Registers expected = harness.registers;
-                    for (uint32_t channel = 0; channel < 8; ++channel) {
-                        const bool isOff = predicate && (flags >> channel & 1) == (predicate == 2);
-                        if (harness.IsEnabled(channel) && !isOff)
-                            std::memcpy(&harness.Dword(expected, ir->Source(0).reg,
-                                                       harness.Offset(channel * 3 % kElements, channel)),
-                                        &harness.registers.general[ir->Source(2).reg][channel], bytes);
-                    }
-                    Registers after = harness.Run(*ir, kSomeChannels);
-                    after.general[ir->Destination(0).reg] = expected.general[ir->Destination(0).reg];
-                    EXPECT_EQ(after.ChangesSince(harness.registers),
-                              expected.ChangesSince(harness.registers));
-                }
+                Registers expected = harness.registers;
+                for (uint32_t channel = 0; channel < 8; ++channel)
+                    if (harness.IsEnabled(channel))
+                        std::memcpy(&harness.Dword(expected, ir->Source(0).reg,
+                                                   harness.Offset(channel * 3 % kElements, channel)),
+                                    &harness.registers.general[ir->Source(2).reg][channel], bytes);
+                Registers after = harness.Run(*ir, kSomeChannels);
+                after.general[ir->Destination(0).reg] = expected.general[ir->Destination(0).reg];
+                EXPECT_EQ(after.ChangesSince(harness.registers), expected.ChangesSince(harness.registers));
+            }
 }
 
 TEST(ChannelArrays, HaveOneElementReplaced)
 {
     for (RenderCoreFamily family : kFamilies)
         for (const Place& place : kPlaces)
-            for (const auto& [isPredicated, isIndexed] :
-                 {std::pair{false, false}, {true, false}, {false, family >= FamC}, {true, family >= FamC}})
+            for (const bool isIndexed : {false, family >= FamC})
                 for (uint32_t oldArray : {50u, 12u, 8u, 10u}) {
                     SCOPED_TRACE(testing::Message()
                                  << "family " << int(family) << ", width " << place.width << ", group "
-                                 << int(place.channelGroup) << ", old array in " << oldArray << ", predicate "
-                                 << isPredicated << ", index " << isIndexed);
+                                 << int(place.channelGroup) << ", old array in " << oldArray << ", index "
+                                 << isIndexed);
                     ArrayHarness harness(family, place);
-                    const auto ir = harness.Create(RegisterArrayReplace, {.predicated = isPredicated});
+                    const auto ir = harness.Create(RegisterArrayReplace);
                     ir->Source(0).reg = oldArray;
                     const auto elementOf = [&](uint32_t channel) {
                         return isIndexed ? channel * 3 % kElements : 2;
@@ -155,8 +144,6 @@ TEST(ChannelArrays, HaveOneElementReplaced)
                             harness.Offset(elementOf(channel), 0);
                     if (!isIndexed)
                         ir->Source(1).MakeImmediate(2);
-                    const uint32_t flags =
-                        harness.registers.flags[place.channelGroup / 2] >> 8 * (place.channelGroup % 2);
 
                     Registers expected = harness.registers;
                     for (uint32_t channel = 0; channel < place.width; ++channel) {
@@ -167,15 +154,11 @@ TEST(ChannelArrays, HaveOneElementReplaced)
                             harness.Dword(expected, ir->Destination(0).reg, offset) =
                                 harness.Dword(harness.registers, oldArray, offset);
                         }
-                        if (!isPredicated || flags >> channel & 1)
-                            harness.Dword(expected, ir->Destination(0).reg,
-                                          harness.Offset(elementOf(channel), channel)) =
-                                harness.registers.Value(ir->Source(2), channel);
+                        harness.Dword(expected, ir->Destination(0).reg,
+                                      harness.Offset(elementOf(channel), channel)) =
+                            harness.registers.Value(ir->Source(2), channel);
                     }
                     Registers after = harness.Run(*ir, kSomeChannels);
-                    for (uint32_t i = 0; isPredicated && i < place.width / 8; ++i) // nobody reads them
-                        after.general[ir->Destination(1).reg + i] =
-                            harness.registers.general[ir->Destination(1).reg + i];
                     EXPECT_EQ(after.ChangesSince(harness.registers),
                               expected.ChangesSince(harness.registers));
                 }

@@ -239,42 +239,6 @@ TEST(ControlFlow, AnElseForAllLanesAlikeEndsInFrontOfItsLabel)
     EXPECT_EQ(kernel.code.Instructions()[0].word[3], end * sizeof(SNativeInstruction));
 }
 
-TEST(ControlFlow, LanesLeaveAllBlocksForALabel)
-{
-    for (const RenderCoreFamily family : kFamilies) {
-        FlowKernel kernel(family);
-        kernel.Test(2);
-        kernel.Flow(If, {1, 1});
-        kernel.Mix(5);
-        kernel.Test(4);
-        kernel.Flow(If, {2, 2});
-        kernel.Mix(7);
-        kernel.Flow(LeaveToLabel, {2, 9});
-        kernel.Place(2);
-        kernel.Flow(EndIf, {1});
-        kernel.Mix(11);
-        kernel.Place(1);
-        kernel.Flow(EndIf, {3});
-        kernel.Place(3);
-        kernel.Mix(13);
-        kernel.Flow(LeaveToLabel, {9, 9}); // the others wait here
-        kernel.Place(9);
-        kernel.Mix(17);
-
-        std::vector<uint32_t> states = Lanes(8, 3);
-        const std::vector<uint32_t> results = kernel.Run(states);
-        for (uint32_t& state : states) {
-            const bool entered = state & 2;
-            state = entered ? Mixed(state, 5) : state;
-            const bool left = entered && (state & 4);
-            if (!left)
-                state = Mixed(entered ? Mixed(state, 11) : state, 13);
-            state = Mixed(left ? Mixed(state, 7) : state, 17);
-        }
-        EXPECT_EQ(results, states);
-    }
-}
-
 // Labels 1 to 3 are joins, and each jump names the next one behind it first.
 TEST(ControlFlow, NewerGenerationsJumpToAnyLabel)
 {

@@ -180,46 +180,41 @@ TEST(IndexedArray, WritesAnElementForEachObject)
 {
     for (RenderCoreFamily family : kFamilies)
         for (bool isPaired : {false, true})
-            for (IROpcode opcode : {IndexedArrayWrite, IndexedArrayWriteHalfRegister})
-                for (uint32_t channels : {0u, kFirstObject, kSecondObject, 0xFFu})
-                    for (uint32_t oldArray : {50u, 12u, 8u, 10u}) {
-                        SCOPED_TRACE(testing::Message()
-                                     << int(family) << " pairs " << isPaired << " " << TraitsOf(opcode).name
-                                     << " channels " << channels << " old array in " << oldArray);
-                        IndexedArrays harness(family, isPaired);
-                        const auto ir = harness.Create(opcode, 8, 1);
-                        ir->Source(0).reg = oldArray;
-                        harness.Index(*ir, 0) = 3;
-                        if (!isPaired)
-                            harness.Index(*ir, 1) = 6;
-                        const uint32_t size = 8 / harness.perRegister;
-                        const bool isDoubled = !isPaired && opcode == IndexedArrayWriteHalfRegister;
+            for (uint32_t channels : {0u, kFirstObject, kSecondObject, 0xFFu})
+                for (uint32_t oldArray : {50u, 12u, 8u, 10u}) {
+                    SCOPED_TRACE(testing::Message() << int(family) << " pairs " << isPaired << " channels "
+                                                    << channels << " old array in " << oldArray);
+                    IndexedArrays harness(family, isPaired);
+                    const auto ir = harness.Create(IndexedArrayWrite, 8, 1);
+                    ir->Source(0).reg = oldArray;
+                    harness.Index(*ir, 0) = 3;
+                    if (!isPaired)
+                        harness.Index(*ir, 1) = 6;
+                    const uint32_t size = 8 / harness.perRegister;
 
-                        Registers expected = harness.registers;
-                        uint32_t* array = harness.Dwords(expected, ir->Destination(0).reg);
-                        const uint32_t* old = harness.Dwords(harness.registers, oldArray);
-                        const uint32_t* value = harness.Dwords(harness.registers, ir->Source(2).reg);
-                        // Disabled objects keep elements of their own.
-                        const auto forEachEnabled = [&](const auto& visit) {
-                            for (uint32_t object = 0; object < size / 4; ++object)
-                                if (channels >> 4 * object & 1)
-                                    visit(object);
-                        };
-                        forEachEnabled([&](uint32_t object) {
-                            for (uint32_t i = 4 * object; i < 8 * size; i += size)
-                                std::copy_n(old + i, 4, array + i);
-                        });
-                        forEachEnabled([&](uint32_t object) {
-                            uint32_t* element = array + size * (1 + harness.Index(*ir, object));
-                            if (isDoubled)
-                                std::copy_n(value + 4 * object, 4, element + 4 - 4 * object);
-                            std::copy_n(value + 4 * object, 4, element + 4 * object);
-                        });
-                        Registers after = harness.Run(*ir, channels);
-                        if (ir->DestinationCount() > 1)
-                            after.general[ir->Destination(1).reg] = expected.general[ir->Destination(1).reg];
-                        ExpectSame(after, expected);
-                    }
+                    Registers expected = harness.registers;
+                    uint32_t* array = harness.Dwords(expected, ir->Destination(0).reg);
+                    const uint32_t* old = harness.Dwords(harness.registers, oldArray);
+                    const uint32_t* value = harness.Dwords(harness.registers, ir->Source(2).reg);
+                    // Disabled objects keep elements of their own.
+                    const auto forEachEnabled = [&](const auto& visit) {
+                        for (uint32_t object = 0; object < size / 4; ++object)
+                            if (channels >> 4 * object & 1)
+                                visit(object);
+                    };
+                    forEachEnabled([&](uint32_t object) {
+                        for (uint32_t i = 4 * object; i < 8 * size; i += size)
+                            std::copy_n(old + i, 4, array + i);
+                    });
+                    forEachEnabled([&](uint32_t object) {
+                        uint32_t* element = array + size * (1 + harness.Index(*ir, object));
+                        std::copy_n(value + 4 * object, 4, element + 4 * object);
+                    });
+                    Registers after = harness.Run(*ir, channels);
+                    if (ir->DestinationCount() > 1)
+                        after.general[ir->Destination(1).reg] = expected.general[ir->Destination(1).reg];
+                    ExpectSame(after, expected);
+                }
 }
 
 } // namespace

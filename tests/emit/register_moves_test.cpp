@@ -32,7 +32,6 @@ constexpr Case kCases[] = {
     {TypedMove, 16, 2, Source0},
     {BroadcastElement, 8, 1, Source0},
     {BroadcastElement, 16, 2, Source0},
-    {BroadcastElementAligned, 16, 2, Source0},
     {BroadcastQuad, 8, 1, Source0},
     {UnpackByteLowest, 8, 1, [](const auto& s) { return s[0] & 0xFF; }},
     {UnpackByteSecond, 16, 2, [](const auto& s) { return s[0] >> 8 & 0xFF; }},

@@ -192,9 +192,7 @@ TEST(ScalarMultiples, AreSuch)
         uint32_t checked = 0;
         for (uint32_t number = 0; number < kRounds * kIROpcodeCount; ++number) {
             const auto opcode = static_cast<IROpcode>(number / kRounds);
-            // The start of a buffer is a multiple, whatever the register that holds it.
-            if (!IsScalarAlu(opcode) || opcode == ScalarAddBaseOffset || !MeaningOf(opcode) ||
-                MeaningOf(opcode)->judged != Judged::Alone)
+            if (!IsScalarAlu(opcode) || !MeaningOf(opcode) || MeaningOf(opcode)->judged != Judged::Alone)
                 continue;
             const RefPtr<CIRInstruction> ir = harness.CreateFor(opcode, 8, harness.Next() % 8 == 0);
             if (!ir)

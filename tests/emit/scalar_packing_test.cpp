@@ -308,7 +308,7 @@ TEST_P(PackedOperands, HoldNarrowValues)
 TEST_P(PackedOperands, AreCompared)
 {
     const Seeds rounds(64);
-    for (const IROpcode opcode : {ScalarCompare, ScalarCompareNan, ScalarCompareS32, ScalarCompareU32})
+    for (const IROpcode opcode : {ScalarCompare, ScalarCompareS32, ScalarCompareU32})
         for (const uint32_t round : rounds) {
             PackedOperation operation(GetParam(), round * 10000 + static_cast<uint32_t>(opcode));
             const RefPtr<CIRInstruction> ir =

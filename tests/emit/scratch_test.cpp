@@ -163,7 +163,6 @@ TEST(Scratch, RefusesWhatItCannotKeep)
 {
     ScratchHarness harness(FamC, {IRDataType::Bits32, 8, 2});
     EXPECT_FALSE(CreateInstruction(harness, ScratchFill, 16, {.blockRegisters = 3}));
-    EXPECT_FALSE(CreateInstruction(harness, ScratchFillIndexed, 8, {}));
 }
 
 } // namespace

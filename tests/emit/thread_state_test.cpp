@@ -140,31 +140,22 @@ TEST(ThreadState, AsksForTheWeightsAtASample)
         IROpcode opcode;
         uint32_t width;
         uint8_t channelGroup;
-        bool predicated;
         uint32_t descriptor;
     };
     constexpr uint32_t kSample = 5 << 4, kChannels = 0x0FF0C3A5;
     for (RenderCoreFamily family : kFamilies)
-        for (const Case& c : {Case{BarycentricsAtSampleNonPerspective, 8, 0, false, 0x02205000},
-                              Case{BarycentricsAtSampleNonPerspective, 8, 3, true, 0x02205800},
-                              Case{BarycentricsAtSamplePerspective, 16, 0, true, 0x02411000},
-                              Case{BarycentricsAtSamplePerspective, 16, 2, false, 0x02411800}}) {
+        for (const Case& c : {Case{BarycentricsAtSampleNonPerspective, 8, 0, 0x02205000},
+                              Case{BarycentricsAtSampleNonPerspective, 8, 3, 0x02205800},
+                              Case{BarycentricsAtSamplePerspective, 16, 0, 0x02411000},
+                              Case{BarycentricsAtSamplePerspective, 16, 2, 0x02411800}}) {
             SCOPED_TRACE(testing::Message() << "family " << int(family) << ", width " << c.width << ", group "
                                             << int(c.channelGroup));
             EmitHarness harness(family);
-            const auto ir =
-                harness.Create(c.opcode, c.width, {.registers = c.width / 8, .predicated = c.predicated});
+            const auto ir = harness.Create(c.opcode, c.width, {.registers = c.width / 8});
             ir->channelGroup = c.channelGroup;
             ir->Source(0).element = 2;
             harness.registers.general[ir->Source(0).reg][2] = kSample;
-            uint32_t served = kChannels >> 8 * c.channelGroup & ((1u << c.width) - 1);
-            if (c.predicated) {
-                const uint32_t flag = c.channelGroup / 2;
-                ir->ExtraSource(0).reg = flag;
-                served &= harness.registers.flags[flag] >> 8 * (c.channelGroup % 2);
-                ir->AddTiedSources();
-                ir->TiedSource(0).reg = 70;
-            }
+            const uint32_t served = kChannels >> 8 * c.channelGroup & ((1u << c.width) - 1);
             harness.target = [&](const Message& message) -> std::optional<Response> {
                 EXPECT_EQ(message.target, 11u);
                 EXPECT_EQ(message.descriptor, c.descriptor | kSample);
@@ -181,13 +172,11 @@ TEST(ThreadState, AsksForTheWeightsAtASample)
                 return response;
             };
             const Registers after = harness.Run(*ir, kChannels);
-            const uint32_t enabled = kChannels >> 8 * c.channelGroup;
             for (uint32_t i = 0; i < 2 * c.width; ++i) {
+                const uint32_t reg = ir->Destination(0).reg + i / 8;
                 const uint32_t channel = i / 16 * 8 + i % 8;
-                const uint32_t before = c.predicated && enabled >> channel & 1 ? 70 : ir->Destination(0).reg;
-                EXPECT_EQ(after.general[ir->Destination(0).reg + i / 8][i % 8],
-                          served >> channel & 1 ? 0x77777777
-                                                : harness.registers.general[before + i / 8][i % 8]);
+                EXPECT_EQ(after.general[reg][i % 8],
+                          served >> channel & 1 ? 0x77777777 : harness.registers.general[reg][i % 8]);
             }
         }
 }

@@ -36,7 +36,7 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
     const IRHome home;
     for (const Case& c : {
              Case{RegisterMove, 16, {.registers = 2}, "2 = 2"},
-             Case{FlagCopyPerChannel, 16, {.registers = 2, .predicated = true}, "2; 1 = ; 1"},
+             Case{FlagCopyPerChannel, 16, {.registers = 2}, "2; 1 = ; 1"},
              Case{FlagToInteger, 32, {.registers = 4}, "2 2 = ; 2"},
              Case{NonZeroToFlag, 32, {.registers = 4}, "0; 2 = 2 2"},
              Case{ChannelRead, 32, {.registers = 2}, "1 4 = 2 2 1"},
@@ -44,7 +44,7 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
              Case{AddressTableRead, 8, {.sources = 2, .arrayRegisters = 4}, "1 = 1 4 1 1 1"},
              Case{AddressTableBuild, 8, {.sources = 9, .arrayRegisters = 4}, "4 = 1 1 1 1 1 1 1 1 1"},
              Case{RegisterArrayRead, 16, {.registers = 2, .arrayRegisters = 6}, "2 = 2 6"},
-             Case{RegisterArrayReplace, 8, {.predicated = true, .arrayRegisters = 6}, "6 1 = 6 1 1; 1"},
+             Case{RegisterArrayReplace, 8, {.arrayRegisters = 6}, "6 = 6 1 1"},
              // Header, offsets, immediate, address, index; the payload has header and offsets.
              Case{BoundScatteredRead,
                   8,

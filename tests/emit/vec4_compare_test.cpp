@@ -29,8 +29,7 @@ bool Holds(IROpcode opcode, Comparison comparison, const Vec4Component& at)
 TEST(Vec4Compare, SetsTheFlagsOfTheComponentsItCompares)
 {
     Vec4Harness test(RenderCoreFamily::FamA);
-    for (IROpcode opcode :
-         {Vec4ComparePackedImmediate, Vec4Compare, Vec4CompareNan, Vec4CompareS32, Vec4CompareU32})
+    for (IROpcode opcode : {Vec4ComparePackedImmediate, Vec4Compare, Vec4CompareS32, Vec4CompareU32})
         for (uint32_t code = 1; code <= 6; ++code)
             for (bool writesRegister : {false, true}) {
                 const auto comparison = static_cast<Comparison>(code);
@@ -67,10 +66,10 @@ TEST(Vec4Compare, TakesAConstantAsImmediate)
 {
     const auto folds = [](IROpcode opcode, const std::array<float, 4>& values) {
         const bool isUniform = values[0] == values[1] && values[0] == values[3];
-        return opcode != Vec4CompareNan && (isUniform || opcode == Vec4Compare);
+        return isUniform || opcode == Vec4Compare;
     };
     Vec4Harness test(RenderCoreFamily::FamB);
-    for (IROpcode opcode : {Vec4Compare, Vec4CompareNan, Vec4CompareS32, Vec4CompareU32})
+    for (IROpcode opcode : {Vec4Compare, Vec4CompareS32, Vec4CompareU32})
         for (uint32_t code = 1; code <= 6; ++code)
             for (uint32_t constant : {0, 1})
                 for (const std::array<float, 4>& values :

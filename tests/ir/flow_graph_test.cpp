@@ -175,15 +175,6 @@ TEST(FlowGraph, CutsStructuredCodeIntoBlocks)
             DenormModeKeep
           b1
             ScalarMove r2 = 1)"},
-        {"jump that may lead nowhere", R"(
-            LeaveToLabel = L1, L7
-          L1:
-            EndOfThread)",
-         R"(b0 -> b1
-            LeaveToLabel = L1, L7
-          b1
-          L1:
-            EndOfThread)"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);

@@ -156,7 +156,7 @@ TEST_F(Instruction, NamesTheChannelsUnderWhichARegisterIsWritten)
 TEST_F(Instruction, CopiesAreAsWideAsTheirValueAndMayBeUniform)
 {
     using enum IROpcode;
-    for (const IROpcode opcode : {RegisterMove, BroadcastElementAligned, BroadcastElement, TypedMove}) {
+    for (const IROpcode opcode : {RegisterMove, BroadcastElement, TypedMove}) {
         SCOPED_TRACE(TraitsOf(opcode).name);
         const auto copy = CreateInstruction(home, opcode, 8, {.registers = 2});
         ASSERT_TRUE(copy);

@@ -430,7 +430,6 @@ bool IRInterpreter::Transfer(const CIRInstruction& ir)
     case IROpcode::ChannelIndex:
         return fill([&](uint32_t channel) { return FirstChannel(ir) + channel; });
     case IROpcode::BroadcastElement:
-    case IROpcode::BroadcastElementAligned:
         return fill([&](uint32_t channel) { return Read(ir, 0, channel); });
     case IROpcode::ChannelRead:
         return fill([&](uint32_t) { return Read(ir, 0, Read(ir, ir.SourceCount() - 1, 0)); });

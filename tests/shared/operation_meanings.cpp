@@ -254,9 +254,6 @@ const Row kMoves[] = {
 
 const Row kCompares[] = {
     {BOTH(Compare), kCompare<F>},
-    // Without not-a-numbers: how the native comparison ranks them is open.
-    {BOTH(CompareNan), [](Number a, Number b,
-                          Comparison comparison) { return Truth{EvaluateComparison<F>(a, b, comparison)}; }},
     {BOTH(CompareS32), kCompare<S>},
     {BOTH(CompareU32), kCompare<U>},
     {SCALAR(CompareS16), kCompare<S16>},
@@ -457,7 +454,6 @@ const Row kConversions[] = {
 
 const Row kIntegers[] = {
     {BOTH(AddS32), kAdd<S>},
-    {SCALAR(AddBaseOffset), kAdd<S>},
     {SCALAR(AddU32), kAdd<U>},
     {SCALAR(AddS16), kAdd<S16>},
     {SCALAR(AddU16), kAdd<U16>},

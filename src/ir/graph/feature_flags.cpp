@@ -42,7 +42,7 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::Alu, kind == IRKind::Vec4Alu || kind == IRKind::ScalarAlu);
     add(IRFeature::TypedMove, opcode == TypedMove);
     add(IRFeature::SurfaceAccess, kind == IRKind::SurfaceRead || kind == IRKind::SurfaceWrite);
-    add(IRFeature::Broadcast, IsAny(opcode, {BroadcastElementAligned, BroadcastElement, BroadcastQuad}));
+    add(IRFeature::Broadcast, IsAny(opcode, {BroadcastElement, BroadcastQuad}));
     add(IRFeature::CombinableLoad, opcode == Vec4LoadTexel);
     add(IRFeature::BatchCandidate, kind == IRKind::Sample || kind == IRKind::RenderTargetWrite);
     add(IRFeature::PlaneEquation, opcode == ScalarPlane);
@@ -112,8 +112,7 @@ constexpr bool LeavesRegisters(IROpcode opcode, IRKind kind)
                                         IRKind::Vec4Compare, IRKind::Phi,        IRKind::ControlFlow,
                                         IRKind::Label,       IRKind::Declaration};
     return std::ranges::find(kComputations, kind) == std::end(kComputations) &&
-           !IsAny(opcode,
-                  {RegisterMove, TypedMove, BroadcastElementAligned, BroadcastElement, BroadcastQuad});
+           !IsAny(opcode, {RegisterMove, TypedMove, BroadcastElement, BroadcastQuad});
 }
 constexpr bool IsAnything(IROpcode, IRKind) { return true; }
 

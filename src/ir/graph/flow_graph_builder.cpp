@@ -125,8 +125,6 @@ ErrorCode CJumpResolver::Connect() const
     for (const CIRInstruction* jump : jumps_) {
         for (uint32_t i = 0; i < JumpTargetCount(*jump); ++i) {
             const CIRInstruction* label = labels_.Get(JumpTarget(*jump, i));
-            if (!label && jump->opcode == IROpcode::LeaveToLabel)
-                break;
             if (!label)
                 return Refused();
             if (label->block->HasPredecessor(*jump->block) || (ClosesLoop(jump) && jump->singlePass))

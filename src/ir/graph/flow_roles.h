@@ -55,7 +55,6 @@ constexpr auto kRoles = [] {
     set(IROpcode::LoopContinueConditional, {StartsRound,  1, 1, 2});
     set(IROpcode::LoopBreak,               {LeavesLoop,   1, 1, 2, kJumpsAlways});
     set(IROpcode::LoopBreakConditional,    {LeavesLoop,   1, 1, 2});
-    set(IROpcode::LeaveToLabel,            {EndsBlock,    1, 1, 2});
     set(IROpcode::GotoConditional,         {Goto,         2, 0, 2});
     set(IROpcode::Goto,                    {Goto,         2, 0, 2});
     set(IROpcode::GotoJoin,                {JoinsGotos,   1, 0, 1});

@@ -30,7 +30,6 @@ TypeOrigin OriginOf(IROpcode opcode)
     case AddressScatteredRead:
         return TypeOrigin::UsersOfFirst;
     case RegisterMove:
-    case BroadcastElementAligned:
     case BroadcastElement:
     case BroadcastQuad:
     case RegisterJoin:

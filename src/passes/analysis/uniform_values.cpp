@@ -382,22 +382,17 @@ bool CUniformValuesPass::IsVaryingByNature(const CIRInstruction& ir) const
     case IRKind::Label:
     case IRKind::NoOperation:
     case IRKind::Phi:
-    case IRKind::Vec4Move:
     case IRKind::ComputeSetup:
-    case IRKind::HullPack:
-    case IRKind::Vec4BitUpdate:
-    case IRKind::FieldExtract:
     case IRKind::TimeRead:
     case IRKind::Profiling:
     case IRKind::Vec4SurfaceWrite:
-    case IRKind::BlockBitUpdate:
     case IRKind::ScalarStageMessage:
     case IRKind::RenderTargetRead:
         break;
     }
     static constexpr OpcodeSet kVaryingOpcodes = {
         DeclareRegisterBlock, ChannelIndex, Vec4LoadPackedImmediate, ScalarInsertElement,
-        ScalarConstantVector, HullPackAddHigh, ScalarReadFixedRegister,
+        ScalarConstantVector, ScalarReadFixedRegister,
         // A word has a bit for each channel.
         FlagLoadWord, FlagLoadWordOrNot, FlagAndWords,
         // All pixels ask for the same sample, and each has weights of its own there.

@@ -13,9 +13,9 @@ namespace {
 bool KeepsAllSources(const CIRInstruction& user)
 {
     using enum IROpcode;
-    constexpr IROpcode kOpcodes[] = {
-        RegisterMove, FlagCopy, BroadcastElementAligned, BroadcastElement, BroadcastQuad, FieldWriteRegister,
-        Phi,          PhiFlag,  AddressTableRead,        AddressTableBuild};
+    constexpr IROpcode kOpcodes[] = {RegisterMove,  FlagCopy,           BroadcastElement,
+                                     BroadcastQuad, FieldWriteRegister, Phi,
+                                     PhiFlag,       AddressTableRead,   AddressTableBuild};
     return std::ranges::find(kOpcodes, user.opcode) != std::end(kOpcodes) ||
            user.kind == IRKind::RegisterJoin || user.kind == IRKind::RegisterSplit ||
            user.kind == IRKind::NoOperation || user.IsClusterSource() || user.EndsBlock() ||

@@ -24,9 +24,8 @@ constexpr uint32_t kFarthest = 32;
 
 bool CChainComparesPass::IsCondition(const CIRInstruction& compare) const
 {
-    return IsPlainCompare(compare.opcode) && compare.opcode != ScalarCompareNan &&
-           compare.DestinationCount() == 1 && compare.TiedSourceCount() == 0 &&
-           !chains.HasUses(compare.ExtraDestination(0).reg);
+    return IsPlainCompare(compare.opcode) && compare.DestinationCount() == 1 &&
+           compare.TiedSourceCount() == 0 && !chains.HasUses(compare.ExtraDestination(0).reg);
 }
 
 // Finds the compares behind a value that is nothing but their masks, brought together by one operation.

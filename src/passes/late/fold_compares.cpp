@@ -30,7 +30,7 @@ bool ComparesAsStored(const CIRInstruction& producer, const SIRDestination& resu
 
 std::optional<ZeroTest> FindZeroTest(const CPass& pass, const CIRInstruction& compare)
 {
-    const bool isCompare = IsPlainCompare(compare.opcode) && compare.opcode != ScalarCompareNan;
+    const bool isCompare = IsPlainCompare(compare.opcode);
     if (!isCompare || compare.IsPredicated() || compare.ExtraDestinationCount() != 1 ||
         (compare.DestinationCount() != 0 && compare.Destination(0).IsRegister() &&
          pass.chains.HasUses(compare.Destination(0).reg)))

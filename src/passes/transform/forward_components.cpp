@@ -20,7 +20,6 @@ SpreadElement FindSpreadElement(const CIRInstruction& ir, const CIRProgram& prog
 {
     using enum IROpcode;
     switch (ir.opcode) {
-    case BroadcastElementAligned:
     case BroadcastElement:
         return {&ir.Source(0)};
     // Channels of the scalar path read one element, or each its own. Those of a vector find four where they

@@ -30,7 +30,7 @@ bool HasNarrowForm(const CIRInstruction& ir)
         return true;
     default:
         return ir.opcode == RegisterMove || ir.opcode == TypedMove || ir.opcode == BroadcastElement ||
-               ir.opcode == BroadcastElementAligned || ir.opcode == RegisterSplit || ir.opcode == Phi;
+               ir.opcode == RegisterSplit || ir.opcode == Phi;
     }
 }
 

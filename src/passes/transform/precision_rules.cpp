@@ -62,8 +62,7 @@ PrecisionUse UseOf(const CIRInstruction& ir, PrecisionUse OpcodeUse::*operand)
     case IRKind::RegisterSplit:
         return PrecisionUse::Spread;
     default:
-        if (ir.opcode == Phi || ir.opcode == RegisterMove || ir.opcode == BroadcastElement ||
-            ir.opcode == BroadcastElementAligned)
+        if (ir.opcode == Phi || ir.opcode == RegisterMove || ir.opcode == BroadcastElement)
             return PrecisionUse::Carried;
         return ir.opcode == KeepAlive ? PrecisionUse::Any : UseOfOperation(ir.opcode).*operand;
     }

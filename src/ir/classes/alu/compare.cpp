@@ -8,9 +8,7 @@ namespace OXA {
 
 CIRCompare::Form CIRCompare::GetForm() const
 {
-    const bool isNanForm = opcode == IROpcode::Vec4CompareNan || opcode == IROpcode::ScalarCompareNan;
-    return {isNanForm ? NativeOpcode::CompareNan : NativeOpcode::Compare,
-            ToNativeType(TraitsOf(opcode).sourceType), ToNativeConditionModifier(comparison_)};
+    return {ToNativeType(TraitsOf(opcode).sourceType), ToNativeConditionModifier(comparison_)};
 }
 
 void CIRCompare::CompareWithImmediate(uint32_t source, uint32_t value, SIRFolding& folding)

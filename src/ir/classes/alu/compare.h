@@ -20,10 +20,9 @@ public:
 protected:
     using CIRInstruction::CIRInstruction;
 
-    // The native compare of the opcode, which still lacks its operands.
+    // How the native compare works.
     struct Form
     {
-        NativeOpcode opcode;
         NativeType type;
         ConditionModifier condition;
     };

@@ -10,15 +10,11 @@ namespace {
 constexpr SIROperandLayout kOperands[] = {
     {{IROpcode::IndexedArrayRead, IROpcode::IndexedArrayReadHalfRegister}, {1}, {kValue, 1, kNoRegister}},
     {IROpcode::IndexedArrayReadByte, {1}, {kValue, 1}},
-    {{IROpcode::IndexedArrayWrite, IROpcode::IndexedArrayWriteHalfRegister},
-     {kValue, 1},
-     {kValue, 1, 1, kNoRegister}},
+    {IROpcode::IndexedArrayWrite, {kValue, 1}, {kValue, 1, 1, kNoRegister}},
 };
 // A thread that serves one object writes under its channel mask and needs no spare register.
 constexpr SIROperandLayout kOperandsOfOneObject[] = {
-    {{IROpcode::IndexedArrayWrite, IROpcode::IndexedArrayWriteHalfRegister},
-     {kValue},
-     {kValue, 1, 1, kNoRegister}},
+    {IROpcode::IndexedArrayWrite, {kValue}, {kValue, 1, 1, kNoRegister}},
 };
 static_assert(IsOrdered(kOperands) && IsOrdered(kOperandsOfOneObject));
 
@@ -30,9 +26,8 @@ void LoadAddresses(EmitContext& code, const NativeOperand& array, uint32_t const
     const CIRInstruction& ir = code.ir;
     const bool servesTwo = ir.width == 8;
     const bool readsHalves = ir.opcode == IROpcode::IndexedArrayReadHalfRegister;
-    const bool writesHalves = ir.opcode == IROpcode::IndexedArrayWriteHalfRegister;
     const uint32_t elementBytes = servesTwo && !readsHalves ? 32 : kHalfRegister;
-    const uint32_t secondObject = readsHalves || writesHalves ? 0 : kHalfRegister;
+    const uint32_t secondObject = readsHalves ? 0 : kHalfRegister;
     const uint32_t base = ByteAddress(array) + constantIndex * elementBytes;
 
     // The shift leaves this in place for a disabled object, whose element is then the spare register.
@@ -41,7 +36,7 @@ void LoadAddresses(EmitContext& code, const NativeOperand& array, uint32_t const
             .Dst(code.Address())
             .Src(Immediate(ByteAddress(code.Destination(1)) - secondObject - base));
     code.SetUp(NativeOpcode::ShiftLeft, NativeType::U16, ir.width)
-        .NoMask(ir.noMask && !writesHalves)
+        .NoMask(ir.noMask)
         .Dst(code.Address())
         .Src(code.Source(1).Plain())
         .Src(Immediate(std::countr_zero(elementBytes)));
@@ -124,13 +119,11 @@ void EmitWrite(EmitContext& code)
     LoadAddresses(code, code.Destination(0), ir.Source(3).Immediate());
     const NativeOperand value = code.Source(2).Plain();
     const uint32_t objects = ir.width / 4;
-    // A half register fills both halves of its element.
-    const bool isDoubled = ir.opcode == IROpcode::IndexedArrayWriteHalfRegister && objects == 2;
     for (uint32_t object = 0; object < objects; ++object)
-        code.SetUp(NativeOpcode::Move, NativeType::U32, isDoubled ? 8 : 4)
-            .NoMask(ir.noMask || isDoubled || object == 1)
+        code.SetUp(NativeOpcode::Move, NativeType::U32, 4)
+            .NoMask(ir.noMask || object == 1)
             .Dst(Indirect(2 + object))
-            .Src(value.At(4 * object).Rows(isDoubled ? 0 : 4, 4, 1));
+            .Src(value.At(4 * object).Rows(4, 4, 1));
 }
 
 } // namespace
@@ -147,10 +140,8 @@ ErrorCode CIRIndexedArray::Initialize(const SIRArguments& arguments)
 
 uint32_t CIRIndexedArray::GetDestinationFootprint(uint32_t destination, uint32_t) const
 {
-    // Either object writes the halves of both.
-    const bool isShared = opcode == IROpcode::IndexedArrayWriteHalfRegister;
-    return noMask || isShared || IsScratchDestination(destination) || channelGroup != 0 ? Footprint::kWhole
-                                                                                        : Footprint::kQuarter;
+    return noMask || IsScratchDestination(destination) || channelGroup != 0 ? Footprint::kWhole
+                                                                            : Footprint::kQuarter;
 }
 
 SIRTie CIRIndexedArray::GetTiedRegister(uint32_t destination, uint32_t offset) const

@@ -59,8 +59,8 @@ public:
     void Emit(EmitContext& code) override;
 };
 
-// An element holds a vec4 for each of the two objects in a register. With the opcodes named after half
-// registers it holds one for both: reads find them 16 bytes apart, a write fills both halves.
+// An element holds a vec4 for each of the two objects in a register. Where it holds one for both, the opcode
+// named after half registers finds it: elements lie 16 bytes apart.
 class CIRIndexedArray : public CIRInstruction
 {
 public:
@@ -82,10 +82,7 @@ public:
     void Emit(EmitContext& code) override;
 
 private:
-    bool IsWrite() const
-    {
-        return opcode == IROpcode::IndexedArrayWrite || opcode == IROpcode::IndexedArrayWriteHalfRegister;
-    }
+    bool IsWrite() const { return opcode == IROpcode::IndexedArrayWrite; }
 };
 
 } // namespace OXA

@@ -104,22 +104,17 @@ ErrorCode CIRScalarCompare::Fold(SIRFolding& folding)
         return ErrorCode::Success;
     const IRDataType type = GetSourceDataType(0);
     const auto find = [&](uint32_t source) -> std::optional<uint32_t> {
-        if (Is64Bit(type)) {
-            const auto constant = FindSourceConstant(Source(source), type, folding.constants);
-            return constant ? std::optional(constant->value) : std::nullopt;
-        }
         const auto constant = FindScalarConstant(*this, source, folding.constants);
         return constant ? constant->Uniform() : std::nullopt;
     };
     const std::optional<uint32_t> first = find(0), second = find(1);
     const Comparison comparison = GetComparison(); // before the sources change places
-    const bool changesPlaces = opcode != ScalarCompareNan && comparison != Comparison::Unnamed7;
     if (second && !Source(0).isImmediate)
         CompareWithImmediate(1, *second, folding);
-    else if (first && changesPlaces)
+    else if (first && comparison != Comparison::Unnamed7)
         CompareWithImmediate(0, *first, folding);
 
-    const bool isKnown = first && second && opcode != ScalarCompareNan && GetDataTypeBytes(type) == 4;
+    const bool isKnown = first && second && GetDataTypeBytes(type) == 4;
     if (!isKnown)
         return ErrorCode::Success;
     const std::optional<bool> holds = DecideComparison(type, *first, *second, comparison);
@@ -155,7 +150,7 @@ void CIRScalarCompare::EmitCompare(EmitContext& code)
             if (predicate != flag)
                 CopyFlagsOfChannels(code, flag, predicate, code.Destination(DestinationCount() - 1).Plain());
         }
-        NativeStep step = code.Op(form.opcode, form.type);
+        NativeStep step = code.Op(NativeOpcode::Compare, form.type);
         if (predicated_)
             step.If(flag, predicateInverse_);
         step.Condition(form.condition, flag)

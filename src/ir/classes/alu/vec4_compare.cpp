@@ -46,7 +46,7 @@ void CIRVec4Compare::Emit(EmitContext& code)
     NativeOperand second = code.Source(1);
     if (opcode == Vec4ComparePackedImmediate)
         second = second.As(ImmediateType::PackedFloat8);
-    code.Vec4Op(form.opcode, form.type)
+    code.Vec4Op(NativeOpcode::Compare, form.type)
         .Condition(form.condition)
         .Dst(result.Masked(ExtraDestination(0).writeMask))
         .Src(0)
@@ -58,8 +58,7 @@ void CIRVec4Compare::Emit(EmitContext& code)
 ErrorCode CIRVec4Compare::Fold(SIRFolding& propagation)
 {
     const uint8_t components = ExtraDestination(0).writeMask;
-    if (components == 0 || TiedSourceCount() != 0 || opcode == Vec4ComparePackedImmediate ||
-        opcode == Vec4CompareNan)
+    if (components == 0 || TiedSourceCount() != 0 || opcode == Vec4ComparePackedImmediate)
         return ErrorCode::Success;
     const auto first = FindSourceConstant(*this, 0, components, propagation.constants);
     const auto second = FindSourceConstant(*this, 1, components, propagation.constants);

@@ -24,7 +24,6 @@ constexpr SIROperandLayout kOperands[] = {
     {LoopBreak,               {}, kTwoLabels},
     {LoopBreakConditional,    {}, kTwoLabels, PredicateSource::Always},
     {LoopEndConditional,      {}, kOneLabel,  PredicateSource::Always},
-    {LeaveToLabel,            {}, kTwoLabels},
     {GotoConditional,         {}, kTwoLabels, PredicateSource::Always},
     {Goto,                    {}, kTwoLabels},
     {GotoJoin,                {}, kOneLabel},
@@ -39,7 +38,7 @@ constexpr NativeOpcode kNativeBranches[] = {
     NativeOpcode::If,           NativeOpcode::Else,        NativeOpcode::EndIf,
     NativeOpcode::NoOperation,  NativeOpcode::LoopEnd,     NativeOpcode::LoopContinue,
     NativeOpcode::LoopContinue, NativeOpcode::LoopBreak,   NativeOpcode::LoopBreak,
-    NativeOpcode::LoopEnd,      NativeOpcode::NoOperation, NativeOpcode::Leave,
+    NativeOpcode::LoopEnd,      NativeOpcode::NoOperation, NativeOpcode::NoOperation,
     NativeOpcode::Goto,         NativeOpcode::Goto,        NativeOpcode::GotoJoin,
 };
 static_assert(std::size(kNativeBranches) == static_cast<size_t>(GotoJoin) - static_cast<size_t>(If) + 1);
@@ -88,12 +87,10 @@ void CIRControlFlow::EmitBranch(EmitContext& code) const
     branch.NoMask(false);
     if (opcode == Else && uniformity == kUniform)
         branch.Encoder().SetMarker(true);
-    const NativeOperand instructionPointer = code.Architecture(ArchitectureRegister::InstructionPointer);
-    if (native == NativeOpcode::Leave)
-        branch.Quarter(channelGroup).Dst(instructionPointer);
-    const bool leavesBlocks = native >= NativeOpcode::LoopBreak && native <= NativeOpcode::Leave;
+    const bool leavesBlocks = native == NativeOpcode::LoopBreak || native == NativeOpcode::LoopContinue;
     if (leavesBlocks && home.generation < Generation::FamC)
-        branch.Src(instructionPointer.Rows(0, 1, 0)).Src(Immediate(0).As(ImmediateType::S32));
+        branch.Src(code.Architecture(ArchitectureRegister::InstructionPointer).Rows(0, 1, 0))
+            .Src(Immediate(0).As(ImmediateType::S32));
 }
 
 void CIRControlFlow::EmitCall(EmitContext& code) const

@@ -105,8 +105,7 @@ ErrorCode AluFolding::BecomeSource(uint32_t index, bool negate)
         return ForwardSource(ir, source, result, propagation);
     // Passes look for broadcasts to read the element itself.
     if (isPlain && !isVec4 && source.elementSelected && source.packing == result.packing)
-        return Become(Operation(ir.opcode == ScalarAddBaseOffset ? BroadcastElementAligned : BroadcastElement,
-                                {&index, 1}));
+        return Become(Operation(BroadcastElement, {&index, 1}));
     const ErrorCode status = Become(Operation(Vec4Move, {&index, 1}, negate));
     if (Ok(status))
         propagation.replacement->Destination(0).type = TypeOfCopy(ir, index);

@@ -59,7 +59,6 @@ constexpr Identity kIdentities[] = {
     {ScalarAddU16, 0, Outcome::Other, Outcome::Other},
     {ScalarAddS8, 0, Outcome::Other, Outcome::Other},
     {ScalarAddU8, 0, Outcome::Other, Outcome::Other},
-    {ScalarAddBaseOffset, 0, Outcome::Other, Outcome::Other},
     {ScalarSubtractU32, 0, Outcome::Stays, Outcome::Other},
     {Vec4Multiply, 0, Outcome::Constant, Outcome::Constant, Liberty::ZeroSignAndNonFinite},
     {Vec4Multiply, kFloatOne, Outcome::Other, Outcome::Other, Liberty::Denormals},

@@ -325,7 +325,6 @@ constexpr ValueRow kValues[] = {
     {ScalarMinimumU16, Each<Minimum<uint16_t>>},
     {ScalarMinimumS8, Each<Minimum<int8_t>>},
     {ScalarMinimumU8, Each<Minimum<uint8_t>>},
-    {ScalarAddBaseOffset, Each<Add<S>>},
     {ScalarF32ToF16RoundToZero, ToExactHalf},
     {ScalarF32ToF16RoundDown, ToExactHalf},
     {ScalarF32ToF16RoundUp, ToExactHalf},

@@ -207,7 +207,6 @@ constexpr AluEmission kEmissions[] = {
     {ScalarMinimumU16, EmitSelectByValue, C::Less, U16},
     {ScalarMinimumS8, EmitSelectByValue, C::Less, S8},
     {ScalarMinimumU8, EmitSelectByValue, C::Less, U8},
-    {ScalarAddBaseOffset, EmitOperation, N::Add, S32},
     {ScalarIndexedRead, EmitIndexedRead, U32},
     {ScalarIndirectRead, EmitIndexedRead, U32},
     {ScalarF32ToF16RoundToZero, EmitOperation, N::F32ToF16, U32, F32},

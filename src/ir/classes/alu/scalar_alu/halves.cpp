@@ -68,7 +68,6 @@ constexpr HalvesRow kRows[] = {
     {ScalarMaximumS32, ScalarMaximumU32, kDenseResult | kShortSource | kPartOfDword},
     {ScalarMinimum, ScalarMinimum, kDenseResult | kPackedSources | kShortSource},
     {ScalarMinimumS32, ScalarMinimumU32, kDenseResult | kShortSource | kPartOfDword},
-    {ScalarAddBaseOffset, ScalarAddBaseOffset, kLogic},
     {ScalarInterpolate, ScalarInterpolate, kThreeSources},
     {ScalarShiftLeftAlternate, ScalarShiftRightSignedAlternate, kLogic},
     {ScalarBitExtractU32, ScalarCountBits, kAlways},

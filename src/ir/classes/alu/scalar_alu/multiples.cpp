@@ -48,9 +48,6 @@ bool GivesMultiple(const CIRInstruction& ir, uint32_t divisor, const CDynamicBit
     case ScalarShiftLeft:
         return isMultiple(0) ||
                (ir.Source(1).isImmediate && ir.Source(1).Immediate() % 32 >= std::bit_width(divisor) - 1u);
-    case ScalarAddBaseOffset:
-        // What it adds to is the start of a buffer or of an array.
-        return !ir.Source(1).isImmediate || isMultiple(1);
     default:
         return false;
     }

@@ -39,7 +39,6 @@ constexpr Row kEmitters[] = {
     {IROpcode::FlagLoadWordOrNot, EmitFlagLoadWord},
     {IROpcode::FlagAndWords, EmitFlagAndWords},
     {IROpcode::ChannelIndex, EmitChannelIndex},
-    {IROpcode::BroadcastElementAligned, EmitBroadcastElement},
     {IROpcode::BroadcastElement, EmitBroadcastElement},
     {IROpcode::BroadcastQuad, EmitBroadcastQuad},
     {IROpcode::AddressTableRead, EmitAddressTableRead},

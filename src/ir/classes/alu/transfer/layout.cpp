@@ -23,7 +23,7 @@ constexpr SIROperandLayout kRows[] = {
     {.opcodes = {FlagLoadWord, FlagLoadWordOrNot}, .sources = {1}, .extraDestinations = {1}},
     {.opcodes = FlagAndWords, .sources = {1, 1}, .extraDestinations = {1}},
     {.opcodes = ChannelIndex, .destinations = {kValue}},
-    {.opcodes = {BroadcastElementAligned, BroadcastQuad}, .destinations = {kValue}, .sources = {1}},
+    {.opcodes = {BroadcastElement, BroadcastQuad}, .destinations = {kValue}, .sources = {1}},
     {.opcodes = {UnpackByteLowest, UnpackWordHigh}, .destinations = {kValue}, .sources = {kValue}},
     {.opcodes = PackBytes, .destinations = {kValue}, .sources = SIRSpans::Same(8, kValue)},
     {.opcodes = PackWords, .destinations = {kValue}, .sources = SIRSpans::Same(4, kValue)},
@@ -94,19 +94,10 @@ constexpr MessageLayout kMessages[] = {
 // clang-format on
 static_assert(IsSortedByOpcode(kMessages));
 
-// The flags that the other opcodes read are what they work on.
-constexpr bool CanBePredicated(IROpcode opcode)
-{
-    return opcode == RegisterArrayWrite || opcode == RegisterArrayReplace ||
-           opcode == BarycentricsAtSampleNonPerspective || opcode == BarycentricsAtSamplePerspective;
-}
-
 } // namespace
 
 CIRTransfer::CIRTransfer(const SIRHome& home, IROpcode opcode, uint32_t width, const SIRArguments& arguments)
-    : CIRMessage(home, IRKind::Transfer, opcode, width), form_{arguments.predicated &&
-                                                                   CanBePredicated(opcode),
-                                                               arguments.usesBindingTable,
+    : CIRMessage(home, IRKind::Transfer, opcode, width), form_{arguments.usesBindingTable,
                                                                arguments.dynamicIndex}
 {
 }
@@ -163,7 +154,7 @@ SReadAddress CIRTransfer::GetReadAddress() const
 
 ErrorCode CIRTransfer::LayOut(const SIROperandLayout& row, uint32_t registersPerValue)
 {
-    return LayOutOperands({&row, 1}, registersPerValue, form_.isPredicated);
+    return LayOutOperands({&row, 1}, registersPerValue, false);
 }
 
 ErrorCode CIRTransfer::LayOutMessage(uint32_t registers)
@@ -273,8 +264,6 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
         return LayOut(row, registers);
     case RegisterArrayReplace:
         row.destinations = {array};
-        if (form_.isPredicated)
-            row.destinations = {array, kValue};
         row.sources = {array, kValue, kValue};
         return LayOut(row, registers);
     case AddressTableRead:
@@ -287,10 +276,10 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     default:
         break;
     }
-    const ErrorCode status = LayOutOperands(kRows, registers, form_.isPredicated);
+    const ErrorCode status = LayOutOperands(kRows, registers, false);
     if (Ok(status) && opcode == BroadcastQuad)
         Source(0).quadReplicated = true;
-    else if (Ok(status) && (opcode == BroadcastElement || opcode == BroadcastElementAligned))
+    else if (Ok(status) && opcode == BroadcastElement)
         Source(0).elementSelected = true;
     return status;
 }

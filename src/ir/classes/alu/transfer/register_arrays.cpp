@@ -59,16 +59,10 @@ void EmitRegisterArrayWrite(EmitContext& code, const CIRTransfer& ir)
 }
 
 // Moves for one channel each. They add the channel's place to the address, which is that of the element.
-// Channels that the predicate leaves out write to a register that nothing reads.
 void WriteMaskedElements(EmitContext& code, const CIRTransfer& ir)
 {
     const uint32_t first = ByteAddress(code.Register(ir.Destination(0).reg)) + ir.access.arrayOffset;
     code.Op(NativeOpcode::Add, NativeType::U16).Dst(code.Address()).Src(1).Src(Immediate(first));
-    if (ir.IsPredicated())
-        code.Op(NativeOpcode::Move, NativeType::U16)
-            .If(ir.ExtraSource(0).reg, !ir.GetPredicateInverse())
-            .Dst(code.Address())
-            .Src(Immediate(ByteAddress(code.Register(ir.Destination(1).reg))));
     const NativeOperand value = code.Source(2).Plain();
     for (uint32_t channel = 0; channel < ir.width; ++channel)
         code.Op(NativeOpcode::MaskedMove, NativeType::U32)

@@ -3,29 +3,11 @@
 #include "ir/classes/stage/sample_positions.h"
 
 namespace OXA {
-namespace {
-
-// Weights come for eight pixels after the other, both in turn.
-void KeepWeights(EmitContext& code, const CIRTransfer& ir)
-{
-    const uint32_t to = ir.Destination(0).reg;
-    if (ir.TiedSourceCount() == 0 || ir.TiedSource(0).reg == to)
-        return;
-    code.ForEachHalf([&](uint32_t half) {
-        for (uint32_t i = 2 * half; i < 2 * half + 2; ++i)
-            code.Op(NativeOpcode::Move, NativeType::U32)
-                .Dst(code.Register(to + i))
-                .Src(code.Register(ir.TiedSource(0).reg + i));
-    });
-}
-
-} // namespace
 
 void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
 {
     if (!code.Require(ir.width == 8 || ir.width == 16))
         return;
-    KeepWeights(code, ir);
     const bool isPerspective = ir.opcode == IROpcode::BarycentricsAtSamplePerspective;
     const uint32_t descriptor = code.Descriptors().BuildInterpolationDescriptor(
         {.payload = 1, .response = 2 * ir.width / 8u}, ir.channelGroup / 2 % 2 != 0, ir.width == 16,
@@ -35,11 +17,9 @@ void EmitBarycentricsAtSample(EmitContext& code, const CIRTransfer& ir)
         .Dst(code.Address())
         .Src(code.Source(0).Plain().Element(0))
         .Src(Immediate(descriptor));
-    NativeStep send = code.Send(MessageTarget::InterpolationWeights, MessageDescriptor::InAddressRegister(),
-                                {code.Source(0).reg, 1});
-    send.Dst(0, NativeType::U16);
-    if (ir.IsPredicated())
-        send.Predicated();
+    code.Send(MessageTarget::InterpolationWeights, MessageDescriptor::InAddressRegister(),
+              {code.Source(0).reg, 1})
+        .Dst(0, NativeType::U16);
 }
 
 // One position in each word.

@@ -71,8 +71,6 @@ bool CIRTransfer::IsScratchDestination(uint32_t destination) const
         return destination == 0;
     case ChannelRead:
         return destination == 1;
-    case RegisterArrayReplace:
-        return form_.isPredicated && destination == 1;
     default:
         return auxiliarySpan != 0 && destination + 1 == DestinationCount();
     }
@@ -131,9 +129,9 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
 ErrorCode CIRTransfer::AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const
 {
     const bool isCopy = opcode == RegisterMove || opcode == BroadcastElement;
-    const bool isAligned =
-        opcode == BroadcastElementAligned || (isCopy && IsSourceFreeOfSet(0, divisor, registers));
-    return isAligned ? ErrorCode::Success : CIRMessage::AddDestinationsToSet(divisor, registers, changed);
+    return isCopy && IsSourceFreeOfSet(0, divisor, registers)
+               ? ErrorCode::Success
+               : CIRMessage::AddDestinationsToSet(divisor, registers, changed);
 }
 
 // The offsets lie in a register just as the message wants them, so that it is the payload.
@@ -157,7 +155,7 @@ bool CIRTransfer::NeedsTiedSources() const
     case RegisterArrayReplace:
         return true;
     default:
-        return IsPredicated() || SendsOffsetsAsTheyAre();
+        return SendsOffsetsAsTheyAre();
     }
 }
 

@@ -49,10 +49,8 @@ class CIRTransfer : public CIRMessage
     // Decides about the operands.
     struct Form
     {
-        bool isPredicated : 1;
         bool usesBindingTable : 1;
         bool hasDynamicIndex : 1;
-        bool isPredicateInverse : 1 = false;
 
         bool operator==(const Form&) const = default;
     };
@@ -85,9 +83,6 @@ public:
     uint32_t GetDestinationFootprint(uint32_t destination, uint32_t part) const override;
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
-    bool IsPredicated() const override { return form_.isPredicated; }
-    bool GetPredicateInverse() const override { return form_.isPredicateInverse; }
-    void SetPredicateInverse(bool inverse, uint32_t) override { form_.isPredicateInverse = inverse; }
     bool NeedsTiedSources() const override;
     SIRTie GetTiedSource(uint32_t destination, uint32_t offset) const override;
 

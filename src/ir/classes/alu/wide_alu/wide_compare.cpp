@@ -35,7 +35,7 @@ void CIRVec4WideCompare::Emit(EmitContext& code)
                 const NativeOperand unread =
                     writesRegister ? InComponents(code.Destination(DestinationCount() - 1).Plain())
                                    : code.Null();
-                WideStep(code, form.opcode, form.type)
+                WideStep(code, NativeOpcode::Compare, form.type)
                     .Condition(form.condition, flag)
                     .Dst(unread)
                     .Src(WideSource(code, 0, form.type))
@@ -56,7 +56,7 @@ void CIRVec4WideCompare::Emit(EmitContext& code)
 
 ErrorCode CIRScalarWideCompare::Initialize(const SIRArguments& arguments)
 {
-    if (!HasWideOperation(home.generation, opcode))
+    if (!HasWideOperation(home.generation, opcode) || arguments.predicated)
         return Refused();
     return LayOutCompare(arguments, WideRegisters(width), WideRegisters(width) / 2);
 }
@@ -64,32 +64,21 @@ ErrorCode CIRScalarWideCompare::Initialize(const SIRArguments& arguments)
 void CIRScalarWideCompare::Emit(EmitContext& code)
 {
     const Form form = GetForm();
-    const bool hasResult = DestinationCount() > IsPredicated();
+    const bool hasResult = DestinationCount() != 0;
     // A flag register serves sixteen channels.
     const auto flagOf = [&](uint32_t part) { return ExtraDestination(0).reg + part * code.Width() / 16; };
-    // Flags stay where the predicate switches a channel off, so the second value of a mask can go by them.
-    const bool isInverse = IsPredicated() && GetPredicateInverse();
-    const NativeOperand masks[] = {Immediate(isInverse ? kAllOnes : 0), Immediate(isInverse ? 0 : kAllOnes)};
-    MoveTiedSources(code);
-    code.ForEachHalf([&](uint32_t part) {
-        if (hasResult)
-            code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(masks[0]);
-        if (IsPredicated())
-            CopyFlagsOfChannels(code, flagOf(part), ExtraSource(0).reg + part * code.Width() / 16,
-                                code.Destination(DestinationCount() - 1).Plain());
-    });
+    if (hasResult)
+        code.ForEachHalf([&] { code.Op(NativeOpcode::Move, NativeType::U32).Dst(0).Src(Immediate(0)); });
     ForEachWidePart(code, [&](uint32_t part) {
-        NativeStep step = code.Op(form.opcode, form.type);
-        if (IsPredicated())
-            step.If(flagOf(part), isInverse);
-        step.Condition(form.condition, flagOf(part))
+        code.Op(NativeOpcode::Compare, form.type)
+            .Condition(form.condition, flagOf(part))
             .Dst(code.Null())
             .Src(WideSource(code, 0, form.type))
             .Src(WideSource(code, 1, form.type));
     });
     if (hasResult)
         code.ForEachHalf([&](uint32_t part) {
-            code.Op(NativeOpcode::Move, NativeType::U32).If(flagOf(part), isInverse).Dst(0).Src(masks[1]);
+            code.Op(NativeOpcode::Move, NativeType::U32).If(flagOf(part)).Dst(0).Src(Immediate(kAllOnes));
         });
 }
 
