@@ -104,6 +104,8 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
     };
     SHardwareFlags whole;
     whole.workarounds.Set(Workaround::KeepsMaskedSampleChannels);
+    SHardwareFlags first;
+    first.adapterFeatures = 1u << static_cast<uint32_t>(AdapterFeature::FirstVariant);
     const Case cases[] = {
         {"one", "r4", FamC, 8, "Sample(8) r4, r20..22 = r6, r7, r1\n  KeepAlive"},
         {"two", "r3 \n KeepAlive = r4", FamC, 8,
@@ -113,6 +115,8 @@ TEST(TrimResults, SamplesReturnWhatIsRead)
          "Sample(8) r10..12, r20..21 = r6, r7\n"},
         {"one, on a chip that always returns four", "r4", FamB, 8, "Sample(8) r10..13, r20..21 = r6, r7\n"},
         {"or has to", "r4", FamC, 8, "Sample(8) r10..13, r20..21 = r6, r7\n", whole},
+        {"one, of sixteen pixels", "r4", FamB, 16, "Sample(16) r4, r20..22 = r6, r7, r1\n"},
+        {"but not on a first variant", "r4", FamB, 16, "Sample(16) r10..13, r20..21 = r6, r7\n", first},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);

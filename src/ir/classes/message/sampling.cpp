@@ -139,6 +139,8 @@ uint8_t CIRSample::GetResultChannels() const
     default:
         break;
     }
+    if (home.hardware.Has(AdapterFeature::FirstVariant)) // whose samples come whole
+        return 0;
     const bool isShorter =
         home.generation >= Generation::FamD || (!home.hardware.Has(Workaround::KeepsMaskedSampleChannels) &&
                                                 (home.generation == Generation::FamC || width == 16));
