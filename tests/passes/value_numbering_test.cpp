@@ -112,6 +112,38 @@ TEST(ValueNumbering, ReadsOnlyWhatEveryPathComputes)
     EXPECT_THAT(text, Not(HasSubstr("r3 =")));
 }
 
+// Register r3 is unset: whoever comes that way may find any value. One arm alone computes r4.
+TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
+{
+    constexpr std::string_view kHead = R"(
+        b0 -> b1, b2
+          ChannelIndex r1
+          ScalarNot r2 = r1
+          DeclareRegister r3
+          ScalarCompareU32 ; r20 = r1, 3 {less}
+          If = 0, 0; r20
+        b1 -> b3
+          ScalarAddS32 r4 = r1, 1
+        b2 -> b3
+          ScalarAddS32 r5 = r1, 2
+        b3
+          Phi r6 = )";
+    struct Case
+    {
+        const char* values;
+        const char* read;
+    };
+    const Case cases[] = {
+        {"r2, r3", "r2"}, {"r3, r2", "r2"}, {"r2, r2", "r2"}, {"r4, r3", "r6"}, {"r2, r5", "r6"},
+    };
+    for (const Case& c : cases) {
+        const ProgramOfPath program(std::string(kHead) + c.values + "\n KeepAlive = r6", false);
+        EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
+        EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(std::string("KeepAlive(8) = ") + c.read))
+            << c.values;
+    }
+}
+
 // The same operation gives something else in another rounding mode.
 TEST(ValueNumbering, StopsWhereInstructionsComputeInAnotherWay)
 {

@@ -106,6 +106,9 @@ public:
         return source.IsRegister() ? chains.Definition(source.reg) : nullptr;
     }
 
+    // The register that reaches the phi on all ways that bring a value; 0 when there are several.
+    uint32_t FindOnlyValue(const CIRInstruction& phi) const;
+
     // The constant that a source reads, its modifiers applied. For a packed vector of four 8-bit floats that
     // is its bits, and isPackedVector tells so.
     std::optional<uint32_t> GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,

@@ -25,6 +25,14 @@ std::optional<uint32_t> ReadConstant(uint32_t value, const SIRSource& source, IR
     return ModifyConstant(value, type, source.absolute, source.negate);
 }
 
+// Whether the value is there on every way to the phi. A variable may have its first value in a loop: then the
+// phi keeps that of the last round while this one writes anew, also where both are in one block.
+bool ReachesAlways(const CIRInstruction& value, const CIRInstruction& phi)
+{
+    return !value.block || // declarations are in none
+           (value.block != phi.block && CFlowGraph::Dominates(*value.block, *phi.block));
+}
+
 // Whether an integer stays the same when it is packed, and extended again as the reader says.
 bool FitsPacking(uint32_t value, Packing packing, const SIRSource& read, IRDataType type)
 {
@@ -67,6 +75,20 @@ bool IsFloatMove(const CIRInstruction& ir)
 }
 
 } // namespace
+
+uint32_t CPass::FindOnlyValue(const CIRInstruction& phi) const
+{
+    uint32_t only = 0;
+    for (const SIRSource& source : phi.AllSources()) {
+        const CIRInstruction* value = chains.Definition(source.reg);
+        if (!value || value == &phi || value->Has(IRTrait::Undefined) || source.reg == only)
+            continue;
+        if (only != 0)
+            return 0;
+        only = source.reg;
+    }
+    return only != 0 && ReachesAlways(*chains.Definition(only), phi) ? only : 0;
+}
 
 std::optional<uint32_t> CPass::GetConstantSourceValue(const CIRInstruction& ir, uint32_t source,
                                                       bool* isPackedVector) const

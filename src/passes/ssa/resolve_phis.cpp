@@ -28,14 +28,6 @@ bool HasSharedFunctions(const CIRProgram& program)
     return shared && shared->Size() != 0;
 }
 
-// Whether the value is there on every way to the phi. A variable may have its first value in a loop: then the
-// phi keeps that of the last round while this one writes anew, also where both are in one block.
-bool ReachesAlways(const CIRInstruction& value, const CIRInstruction& phi)
-{
-    return !value.block || // declarations are in none
-           (value.block != phi.block && CFlowGraph::Dominates(*value.block, *phi.block));
-}
-
 constexpr uint32_t kNothingLearned = 0; // in CIRPhi::value
 constexpr uint32_t kLearned = 1;
 
@@ -58,20 +50,6 @@ void CResolvePhisPass::VisitProgram()
     }
     if (arePacked_)
         ForEachPhi(program, [this](CIRPhi& phi) { LearnPacking(phi); });
-}
-
-uint32_t CResolvePhisPass::FindOnlyValue(const CIRInstruction& phi) const
-{
-    uint32_t only = 0;
-    for (const SIRSource& source : phi.AllSources()) {
-        const CIRInstruction* value = chains.Definition(source.reg);
-        if (!value || value == &phi || value->Has(IRTrait::Undefined) || source.reg == only)
-            continue;
-        if (only != 0)
-            return 0;
-        only = source.reg;
-    }
-    return only != 0 && ReachesAlways(*chains.Definition(only), phi) ? only : 0;
 }
 
 void CResolvePhisPass::ReplaceRedundantPhis()

@@ -16,8 +16,6 @@ public:
 private:
     void VisitProgram() override;
 
-    // The register that reaches the phi on all ways; 0 when there are several.
-    uint32_t FindOnlyValue(const CIRInstruction& phi) const;
     void ReplaceRedundantPhis();
 
     void LearnFromValues(CIRPhi& phi);

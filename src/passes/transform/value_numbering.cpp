@@ -109,7 +109,7 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
 bool CValueNumberingPass::Visit(CIRInstruction& ir)
 {
     if (scope_ == ValueScope::Program) {
-        if (IsPlainMove(ir) && ReplaceMove(ir))
+        if (ir.IsPhi() ? ReplacePhi(ir) : IsPlainMove(ir) && ReplaceMove(ir))
             return true;
     } else if (ir.opcode != IROpcode::ScalarMove && ir.opcode != IROpcode::Vec4Move) {
         return false;
@@ -133,6 +133,23 @@ bool CValueNumberingPass::ReplaceMove(CIRInstruction& move)
         !move.block->IsOutsideMarkedRegion() || !Rename(result.reg, source.reg))
         return false;
     Remove(move);
+    return true;
+}
+
+// A phi of one value and unset variables is that value, where it reaches on all ways. What all channels share
+// changes with each round of a loop, also for those that have left it.
+bool CValueNumberingPass::ReplacePhi(CIRInstruction& phi)
+{
+    const uint32_t only = FindOnlyValue(phi);
+    if (only == 0)
+        return false;
+    const CIRInstruction& value = *chains.Definition(only);
+    const SIRDestination& written = value.Destination(value.FindRegisterOperand(only));
+    const SIRDestination& result = phi.AllDestinations()[0];
+    if (value.noMask || phi.noMask || written.span != result.span || written.packing != result.packing ||
+        !phi.block->IsOutsideMarkedRegion() || !Rename(result.reg, only))
+        return false;
+    Remove(phi);
     return true;
 }
 
