@@ -290,9 +290,7 @@ TEST(CombinedAccesses, SeeWhatWasWrittenByAnotherWay)
                 StoreRaw u0.x = r0.x, r2.x)");
         },
         [](KernelClient& client) {
-            client.groupSize = {kLanes, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kLanes);
-            client.Run({1, 1, 1});
+            client.RunItems(kLanes);
             for (uint32_t i = 0; i < kLanes; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i), 5 + i);
         });
@@ -317,9 +315,7 @@ TEST(CombinedAccesses, FindPartsOfStructuresInTheGroup)
                 StoreRaw u0.xyz = r2.x, r1)");
             },
             [](KernelClient& client) {
-                client.groupSize = {kLanes, 1, 1};
-                client.Buffer(0) = Surface::Zeros(16 * kLanes);
-                client.Run({1, 1, 1});
+                client.RunItems(kLanes, 16);
                 for (uint32_t i = 0; i < kLanes; ++i) {
                     EXPECT_EQ(client.Buffer(0).Dword(4 * i), i);
                     EXPECT_EQ(client.Buffer(0).Dword(4 * i + 1), 100 + i);
@@ -353,9 +349,7 @@ TEST(CombinedAccesses, ReachPartsOfAnyStructureInTheGroup)
                                  "LoadStructured r1.z = 0, 4, g1.x\n StoreRaw u0 = r2.y, r1");
                 },
                 [&](KernelClient& client) {
-                    client.groupSize = {lanes, 1, 1};
-                    client.Buffer(0) = Surface::Zeros(16 * lanes);
-                    client.Run({1, 1, 1});
+                    client.RunItems(lanes, 16);
                     for (uint32_t i = 0; i < lanes; ++i) {
                         const uint32_t expected[] = {i < 3 ? 7 : 100 + i, i, 0, 7};
                         for (uint32_t c = 0; c < 4; ++c)

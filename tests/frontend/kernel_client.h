@@ -176,6 +176,13 @@ public:
                 for (uint32_t x = 0; x < groups[0]; ++x)
                     RunGroup({first[0] + x, first[1] + y, first[2] + z});
     }
+    // One group, whose items have so many bytes of u0 each for their results.
+    void RunItems(uint32_t items, uint32_t bytesOfEach = 4)
+    {
+        groupSize = {items, 1, 1};
+        Buffer(0) = Surface::Zeros(bytesOfEach * items);
+        Run({1, 1, 1});
+    }
 
 private:
     using Register = std::array<uint32_t, 8>;

@@ -238,9 +238,7 @@ TEST(OpenCLCompiles, KernelsCompileOnceThereIsMemoryAgain)
             isRefused = !Ok(client.Compile()) || failure.Happened();
         }
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
-        client.groupSize = {8, 1, 1};
-        client.Buffer(0) = Surface::Zeros(4 * 8);
-        client.Run({1, 1, 1});
+        client.RunItems(8);
         for (uint32_t i = 0; i < 8; ++i)
             EXPECT_EQ(client.Buffer(0).Dword(i), 3 * i);
     }

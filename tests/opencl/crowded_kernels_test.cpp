@@ -106,10 +106,8 @@ TEST(OpenCLCrowdedKernels, KeepAllValues)
                 client.Write(text);
             },
             [&crowd](KernelClient& client) {
-                client.groupSize = {kLanes, 1, 1};
                 client.mayCopyUndefined = true;
-                client.Buffer(0) = Surface::Zeros(4 * kLanes);
-                client.Run({1, 1, 1});
+                client.RunItems(kLanes);
                 for (uint32_t lane = 0; lane < kLanes; ++lane)
                     EXPECT_EQ(client.Buffer(0).Dword(lane), ResultOf(crowd, lane)) << "lane " << lane;
             });

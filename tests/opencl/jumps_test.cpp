@@ -178,10 +178,8 @@ TEST(OpenCLJumps, LeadToBarriersTogether)
             client.kernel->DeclareTemporaryRegisters(14);
             client.Write(text);
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
             client.mayCopyUndefined = true;
-            if (const std::string failures = FailuresOf([&] { client.Run({1, 1, 1}); }); !failures.empty())
+            if (const std::string failures = FailuresOf([&] { client.RunItems(kItems); }); !failures.empty())
                 FAIL() << failures;
             for (uint32_t i = 0; i < kItems; ++i)
                 ASSERT_EQ(client.Buffer(0).Dword(i), expected[i]) << i;
@@ -306,9 +304,7 @@ TEST(OpenCLJumps, LeaveLoopsRoundByRound)
                              "\nJumpTarget #0\nMove r0.x = 0\n" + row.end +
                              "\nJumpTarget #1\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.z");
                 ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                client.groupSize = {kCount, 1, 1};
-                client.Buffer(0) = Surface::Zeros(4 * kCount);
-                client.Run({1, 1, 1});
+                client.RunItems(kCount);
                 for (uint32_t i = 0; i < kCount; ++i)
                     ASSERT_EQ(client.Buffer(0).Dword(i), kEven << i % 2 & ~0u >> (32 - width)) << i;
             }

@@ -256,9 +256,7 @@ TEST(OpenCLLanes, KnowTheirThread)
                 StoreRaw u0 = r0.y, r2)");
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(32 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems, 32);
             constexpr uint32_t kState = TestTools::kStateOfThread;
             const bool isOld = client.family <= RenderCoreFamily::FamB;
             const uint32_t high = isOld ? kState >> 13 & 3 : kState >> 14 & 3,

@@ -129,9 +129,7 @@ TEST(OpenCLLimits, FillsAllMemory)
         [](KernelClient& client) {
             EXPECT_EQ(client.sharedMemoryBytes, 65536u);
             EXPECT_EQ(client.privateMemoryBytes, 32768u);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(8 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems, 8);
             for (uint32_t i = 0; i < kItems; ++i) {
                 EXPECT_EQ(client.Buffer(0).Dword(2 * i), kItems - 1 - i);
                 EXPECT_EQ(client.Buffer(0).Dword(2 * i + 1), i);
@@ -225,9 +223,7 @@ TEST(OpenCLLimits, InputsHaveAnyNumber)
             client.Write("ShiftLeft r0.x = v31.x, 2\nStoreRaw u0.x = r0.x, v31.x");
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems);
             for (uint32_t i = 0; i < kItems; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i), i);
         });
@@ -427,10 +423,8 @@ TEST(OpenCLLimits, LongLoopsCallFunctions)
             client.Write(text);
         },
         [&](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
             client.mayCopyUndefined = true;
-            client.Run({1, 1, 1});
+            client.RunItems(kItems);
             for (uint32_t item = 0; item < kItems; ++item) {
                 uint32_t state = item * 40503 + 7;
                 for (uint32_t round = 0; round < 4 * kParts; ++round) {
@@ -472,10 +466,8 @@ TEST(OpenCLLimits, LongKernelsCallFunctionsBesideManyValues)
     client.kernel->DeclareTemporaryRegisters(kFirst + kRows);
     client.Write(text);
     ASSERT_EQ(client.Compile(), ErrorCode::Success);
-    client.groupSize = {kItems, 1, 1};
-    client.Buffer(0) = Surface::Zeros(16 * kItems);
     client.mayCopyUndefined = true;
-    client.Run({1, 1, 1});
+    client.RunItems(kItems, 16);
     for (uint32_t i = 0; i < 4 * kItems; ++i) {
         const uint32_t item = i / 4, component = i % 4;
         uint32_t state = item, added = 0, sum = 0;
@@ -629,9 +621,7 @@ TEST(OpenCLLimits, ManyCasesMeet)
         client.Write(begin + cases + "EndSwitch\n" + sum + "StoreRaw u0.x = r0.x, r1.x");
     };
     ForEachKernel(write, [](KernelClient& client) {
-        client.groupSize = {kItems, 1, 1};
-        client.Buffer(0) = Surface::Zeros(4 * kItems);
-        client.Run({1, 1, 1});
+        client.RunItems(kItems);
         for (uint32_t lane = 0; lane < kItems; ++lane) {
             uint32_t sum = 0;
             for (uint32_t i = 0; i < kCases; ++i)

@@ -141,9 +141,7 @@ TEST(OpenCLNumbers, ReadsSmallIntegersByTheirType)
                              std::string(c.text) + "\nStoreRaw u0.x = r0.x, r3.x");
             },
             [&](KernelClient& client) {
-                client.groupSize = {kItems, 1, 1};
-                client.Buffer(0) = Surface::Zeros(4 * kItems);
-                client.Run({1, 1, 1});
+                client.RunItems(kItems);
                 for (uint32_t i = 0; i < kItems; ++i)
                     ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(static_cast<uint16_t>(-37 * i - 3))) << i;
             });
@@ -237,9 +235,7 @@ TEST(OpenCLNumbers, MovesRoundInModesOfTheirOwn)
                                  reader + "\nStoreRaw u0 = r0.x, r3\nAddInt r0.x = r0.x, 16");
             },
             [added = added](KernelClient& client) {
-                client.groupSize = {kItems, 1, 1};
-                client.Buffer(0) = Surface::Zeros(64 * kItems);
-                client.Run({1, 1, 1});
+                client.RunItems(kItems, 64);
                 const bool hasHalves = client.family >= RenderCoreFamily::FamC;
                 constexpr float kRounded[4][4] = {{4096, -4096, 4096, -4096},
                                                   {4100, -4100, 4096, -4096},
@@ -417,9 +413,7 @@ TEST(OpenCLNumbers, ComputesWithWideIntegers)
                 AddInt r0.x = r0.x, 16
                 StoreRaw u0.xyzw = r0.x, r6.xyzw)");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(64 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems, 64);
             for (uint32_t i = 0; i < kItems; ++i) {
                 const auto pair = [&](uint32_t number) {
                     const uint32_t first = 16 * i + 2 * number;
@@ -707,9 +701,7 @@ TEST(OpenCLNumbers, LoopsAskSmallIntegers)
                     StoreRaw u0.x = r0.x, r3.x)");
             },
             [&](KernelClient& client) {
-                client.groupSize = {kItems, 1, 1};
-                client.Buffer(0) = Surface::Zeros(4 * kItems);
-                client.Run({1, 1, 1});
+                client.RunItems(kItems);
                 for (uint32_t i = 0; i < kItems; ++i)
                     EXPECT_EQ(client.Buffer(0).Dword(i), i % 2 ? 5u : 505u) << i;
             });

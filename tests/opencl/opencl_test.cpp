@@ -252,10 +252,8 @@ TEST(OpenCL, FunctionsCallOnAndOn)
             client.Write(text);
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
             client.mayCopyUndefined = true;
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems);
             for (uint32_t item = 0; item < kItems; ++item) {
                 uint32_t expected = item;
                 for (uint32_t i = 0; i < kFunctions; ++i)
@@ -300,10 +298,8 @@ TEST(OpenCL, FunctionsCallThemselvesAndEachOther)
                 Return)");
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
             client.mayCopyUndefined = true;
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems);
             for (uint32_t item = 0; item < kItems; ++item) {
                 uint32_t expected = item;
                 const std::function<void(uint32_t)> call = [&](uint32_t left) {
@@ -350,9 +346,7 @@ TEST(OpenCL, GroupsShareVariablesOfAnySize)
             client.driverValues = {{0, 4 * kItems}};
             if (client.family >= RenderCoreFamily::FamC) // behind the buffer's address
                 client.driverValues = {{0, 0, 4 * kItems}};
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(16 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems, 16);
             for (uint32_t i = 0; i < kItems; ++i) {
                 const uint32_t first = kKnownBytes + 4 * i;
                 const uint32_t expected[] = {i, 4 * i, first, first + 4 * kItems};
@@ -446,9 +440,7 @@ TEST(OpenCL, ResultsReplaceWhatChoseElementsForOthers)
                 StoreRaw u0 = r0.x, r3)");
         },
         [](KernelClient& client) {
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(16 * kItems);
-            client.Run({1, 1, 1});
+            client.RunItems(kItems, 16);
             for (uint32_t i = 0; i < kItems; ++i) {
                 const uint32_t value = i * 66051 + 16909060, second = value >> 8 & 0xFF, last = value >> 24;
                 const bool isOdd = i % 2;
@@ -476,9 +468,7 @@ TEST(OpenCL, CountsLanesAtBarriers)
                 ShiftLeft r0.x = v0.x, 3
                 StoreRaw u0.xy = r0.x, r1.xy)");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {items, 1, 1};
-            client.Buffer(0) = Surface::Zeros(8 * items);
-            client.Run({1, 1, 1});
+            client.RunItems(items, 8);
             for (uint32_t i = 0; i < items; ++i) {
                 EXPECT_EQ(client.Buffer(0).Dword(2 * i), items / 4);
                 EXPECT_EQ(client.Buffer(0).Dword(2 * i + 1), items / 4 * 3);

@@ -161,10 +161,8 @@ TEST(PrivateArrays, HoldWhatEachLaneWrites)
             client.Write(
                 KernelText(seed, statements, family >= RenderCoreFamily::FamC && seed / 12 % 2 != 0));
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kLanes, 1, 1};
             client.mayCopyUndefined = true;
-            client.Buffer(0) = Surface::Zeros(4 * kLanes);
-            client.Run({1, 1, 1});
+            client.RunItems(kLanes);
             for (uint32_t i = 0; i < kLanes; ++i) {
                 Lane lane{i * 40503 + seed};
                 for (const Statement& statement : statements)
@@ -209,10 +207,8 @@ TEST(PrivateArrays, AreSharedWithFunctions)
                 )" + function);
         },
         [](KernelClient& client) {
-            client.groupSize = {kLanes, 1, 1};
             client.mayCopyUndefined = true;
-            client.Buffer(0) = Surface::Zeros(16 * kLanes);
-            client.Run({1, 1, 1});
+            client.RunItems(kLanes, 16);
             EXPECT_FALSE(AccessesMemoryOfLanes(client));
             EXPECT_TRUE(!client.recordA || client.recordA->promotedArrays);
             for (uint32_t lane = 0; lane < kLanes; ++lane) {

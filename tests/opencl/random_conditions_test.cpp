@@ -233,10 +233,8 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     client.Write(text.str() + "ShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x\nReturn\n" + Functions());
     if (!Ok(client.Compile()))
         return "no kernel for\n" + text.str();
-    client.groupSize = {width, 1, 1};
     client.mayCopyUndefined = true;
-    client.Buffer(0) = Surface::Zeros(4 * width);
-    client.Run({1, 1, 1});
+    client.RunItems(width);
     return client.Buffer(0).Dwords() == sums ? "" : text.str();
 }
 

@@ -456,10 +456,8 @@ std::vector<uint32_t> CountRounds(const CountingLoop& loop, const std::string& i
     std::vector<uint32_t> memory;
     for (uint32_t i = 0; i <= kMostRounds; ++i)
         memory.push_back(3 * i);
-    client.groupSize = {width, 1, 1};
-    client.Buffer(0) = Surface::Zeros(4 * width);
     client.Buffer(1) = Surface::Buffer(memory);
-    client.Run({1, 1, 1});
+    client.RunItems(width);
     std::vector<uint32_t> results;
     for (uint32_t i = 0; i < width; ++i)
         results.push_back(client.Buffer(0).Dword(i));

@@ -180,10 +180,8 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         lane.Follow(main, functions);
         sums.push_back(lane.sum);
     }
-    client.groupSize = {width, 1, 1};
     client.mayCopyUndefined = true;
-    client.Buffer(0) = Surface::Zeros(4 * width);
-    client.Run({1, 1, 1});
+    client.RunItems(width);
     return client.Buffer(0).Dwords() == sums ? "" : text.str();
 }
 

@@ -210,10 +210,8 @@ std::string FaultOf(const std::vector<Statement>& statements, const KernelTarget
                  end + called);
     if (!Ok(client.Compile()))
         return "no kernel for\n" + text + called;
-    client.groupSize = {kItems, 1, 1};
-    client.Buffer(0) = Surface::Zeros(16 * registers * kItems);
     client.mayCopyUndefined = true;
-    client.Run({1, 1, 1});
+    client.RunItems(kItems, 16 * registers);
     for (uint32_t i = 0; i < kItems; ++i) {
         Lane lane{numbers, i * 40503 + 12345, calls ? functions : nullptr};
         for (uint32_t variable = 0; variable < numbers.variables; ++variable) {

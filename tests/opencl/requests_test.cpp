@@ -558,9 +558,7 @@ TEST(OpenCLRequests, FiltersAnswerToLanes)
                                  "r2.x, r1.xyzw");
                     ASSERT_EQ(client.Compile(), ErrorCode::Success);
                     ASSERT_EQ(client.width, width == 0 ? 16 : width);
-                    client.groupSize = {32, 1, 1};
-                    client.Buffer(0) = Surface::Zeros(16 * 32);
-                    client.Run({1, 1, 1});
+                    client.RunItems(32, 16);
 
                     const uint32_t lanes = std::min(client.width, 16u);
                     std::map<uint32_t, TestTools::Response> answers; // by the first lane

@@ -120,11 +120,9 @@ TEST(OpenCLShortIntegers, AreReadAlone)
                     client.Write(text + c.text + "\nShiftLeft r1.x = r1.x, 2\nStoreRaw u0.x = r1.x, r3.x");
                 },
                 [&](KernelClient& client) {
-                    client.groupSize = {kItems, 1, 1};
-                    client.Buffer(0) = Surface::Zeros(4 * kItems);
                     client.Buffer(1) = client.Buffer(2) = Surface::Typed({kItems, 1});
                     client.mayCopyUndefined = true;
-                    client.Run({1, 1, 1});
+                    client.RunItems(kItems);
                     for (uint32_t i = 0; i < kItems; ++i)
                         ASSERT_EQ(client.Buffer(0).Dword(i), c.expected(i)) << i;
                 });
@@ -171,10 +169,8 @@ TEST(OpenCLShortIntegers, ComeFromLanesThatWait)
                 ShiftLeft r1.x = v0.x, 2
                 StoreRaw u0.x = r1.x, r3.x)");
             ASSERT_EQ(client.CompileTwice(), ErrorCode::Success);
-            client.groupSize = {kLanes, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kLanes);
             client.mayCopyUndefined = true;
-            client.Run({1, 1, 1});
+            client.RunItems(kLanes);
             for (uint32_t i = 0; i < kLanes; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i), i < 8 ? 0 : c.expected(i)) << i;
         }

@@ -35,10 +35,8 @@ std::vector<uint32_t> NumbersAfter(const Case& row, RenderCoreFamily family, uin
                  "\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r3.x\nReturn\nLabel #0\n" + row.function +
                  "\nReturn");
     EXPECT_EQ(client.Compile(), ErrorCode::Success);
-    client.groupSize = {width, 1, 1};
-    client.Buffer(0) = Surface::Zeros(4 * width);
     client.mayCopyUndefined = true;
-    client.Run({1, 1, 1});
+    client.RunItems(width);
     return client.Buffer(0).Dwords();
 }
 

@@ -73,10 +73,8 @@ TEST(OpenCLWaitingLanes, HaveOtherNumbersThanABranchAsksFor)
                              text.replace(text.find('#'), 1, read) +
                              "\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x");
                 ASSERT_EQ(client.CompileTwice(), ErrorCode::Success);
-                client.groupSize = {kLanes, 1, 1};
                 client.mayCopyUndefined = true;
-                client.Buffer(0) = Surface::Zeros(4 * kLanes);
-                client.Run({1, 1, 1});
+                client.RunItems(kLanes);
                 EXPECT_EQ(client.Buffer(0).Dword(5), 6u)
                     << text << ", generation " << static_cast<int>(family);
             }

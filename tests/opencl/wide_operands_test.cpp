@@ -72,10 +72,8 @@ void ExpectResults(const Operation& operation, const std::string& predicate, Ren
     }
     client.Write(text);
     ASSERT_EQ(client.Compile(), ErrorCode::Success);
-    client.groupSize = {kItems, 1, 1};
-    client.Buffer(0) = Surface::Zeros(8 * kResults * kItems);
     client.Buffer(1) = Surface::Buffer(numbers);
-    client.Run({1, 1, 1});
+    client.RunItems(kItems, 8 * kResults);
 
     constexpr uint64_t kOldHigh = uint64_t{kOld} << 32;
     for (uint32_t item = 0; item < kItems; ++item)
