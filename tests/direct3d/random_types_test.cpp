@@ -573,6 +573,11 @@ private:
         const Row& row = kDoubleOperations[Below(std::size(kDoubleOperations))];
         std::vector<Part> parts = {Written(kScratch, 15), a, b, b};
         parts.resize(1 + row.sources);
+        if (!isExact_ && (row.opcode == Opcode::DDiv || row.opcode == Opcode::DRcp)) {
+            constexpr uint32_t kAbsolute = 2; // zeros may have any sign, infinities don't
+            parts.back() = Read(row.opcode == Opcode::DDiv ? kDouble : kScratch, SShaderSwizzle::XYZW,
+                                Type::Integer, kAbsolute);
+        }
         Add(row.opcode, parts);
         const uint32_t kind = Below(4);
         if (kind == 0)
