@@ -430,9 +430,25 @@ TEST(OpenGLPixelSamples, KeepTheirPixelForItsColor)
 // their neighbours get no colour.
 TEST(OpenGLPixelSamples, BecomeTheColor)
 {
+    using enum TestTools::SampleParameter;
     using TestTools::SampleLevel;
+    using TestTools::SampleOperation;
+    using TestTools::SampleRequest;
     constexpr unsigned kTexture = 32; // in the binding table
-    for (const SampleLevel level : {SampleLevel::Given, SampleLevel::Implicit}) {
+    struct Case
+    {
+        const char* program;
+        SampleRequest request;
+    };
+    const Case cases[] = {
+        {"SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0",
+         {SampleOperation::Sample, SampleLevel::Given, kTexture, 3}},
+        {"Sample o0 = (0.25, 0.5, 0, 0), t0, s3",
+         {SampleOperation::Sample, SampleLevel::Implicit, kTexture, 3}},
+        {"SampleCompareGradient o0 = (0.25, 0.5, 0, 0), t0, s3, (0, 0, 0, 0), (0, 0, 0, 0), 0.75",
+         SampleRequest{SampleOperation::Compare, SampleLevel::Gradients, kTexture, 3}.Set(Reference, 0.75f)},
+    };
+    for (const Case& c : cases) {
         const auto write = [&](PixelClient& client) {
             // Chips of the first steps do this for eight pixels only.
             static_cast<CShaderCompiler*>(client.compiler)
@@ -441,14 +457,17 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
                                             SHADER_RESOURCE_RETURN_TYPE::Float);
             client.program->DeclareSampler(3, {});
             client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
-            client.Write(level == SampleLevel::Given ? "SampleLevel o0 = (0.25, 0.5, 0, 0), t0, s3, 0"
-                                                     : "Sample o0 = (0.25, 0.5, 0, 0), t0, s3");
+            client.Write(c.program);
             client.units.textures[kTexture] = {};
             client.covered = 0xFFFFFFF7;
         };
         const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
-            TestTools::SampleRequest request{TestTools::SampleOperation::Sample, level, kTexture, 3};
-            request.Set(TestTools::SampleParameter::U, 0.25f).Set(TestTools::SampleParameter::V, 0.5f);
+            // Messages have room for gradients and a reference of eight pixels, but FamA knows none such.
+            if (c.request.level == SampleLevel::Gradients &&
+                (client.width != 8 || client.family == RenderCoreFamily::FamA))
+                return;
+            SampleRequest request = c.request;
+            request.Set(U, 0.25f).Set(V, 0.5f);
             for (unsigned i = 0; i < 4; ++i)
                 EXPECT_EQ(pixel.color[i], request.Component(i));
             EXPECT_TRUE(pixel.isLastTarget);

@@ -5,6 +5,7 @@
 #include "frontend/pixel_client.h"
 #include "frontend/vertex_client.h"
 #include "shared/kernel/decode.h"
+#include "shared/vertex_compile.h"
 
 #include <algorithm>
 
@@ -63,9 +64,12 @@ size_t OfScalarVertices(RenderCoreFamily family, const std::string& program)
     return family >= RenderCoreFamily::FamC ? OfVertices(family, program) : 0;
 }
 
-size_t OfItems(RenderCoreFamily family, const std::string& program)
+size_t OfItems(RenderCoreFamily family, const std::string& program, bool formsDivisions)
 {
     KernelClient client(family);
+    CShader& shader = *static_cast<COpenCLKernel*>(client.kernel)->shader;
+    constexpr auto kOption = static_cast<uint32_t>(CompileOption::FormDivisions);
+    EXPECT_TRUE(Ok(shader.SetCompileOption(kOption, formsDivisions)));
     client.input = {.ignoresZeroSign = true,
                     .ignoresNonFinite = true,
                     .changesRounding = true,
@@ -76,6 +80,33 @@ size_t OfItems(RenderCoreFamily family, const std::string& program)
     client.Write("LoadRaw r1 = v0.x, u0\n" + program + "\nStoreRaw u0.x = v0.x, r0.x");
     EXPECT_EQ(client.Compile(), ErrorCode::Success);
     return LengthOf(client.code.data(), client.code.size(), family);
+}
+
+size_t OfItems(RenderCoreFamily family, const std::string& program)
+{
+    return OfItems(family, program, false);
+}
+
+// Shaders may be stored with settings that no client's entry makes. Two rules need such: this one, which
+// wants reciprocals that take no signs, as the first generation has them,
+size_t OfDividingItems(RenderCoreFamily family, const std::string& program)
+{
+    return family == RenderCoreFamily::FamA ? OfItems(family, program, true) : 0;
+}
+
+// and one for vectors. Else translators make products of their divisions.
+size_t OfDividingVertices(RenderCoreFamily family, const std::string& program)
+{
+    VertexCompile vertex(family);
+    vertex.KeepOnVec4Path();
+    constexpr auto kOption = static_cast<uint32_t>(CompileOption::FastDivide);
+    EXPECT_TRUE(Ok(vertex.shader->SetCompileOption(kOption, 0)));
+    vertex.shader->DeclareInput(0, Usage::None, SHADER_MASK::XYZW);
+    vertex.shader->DeclareOutput(0, Usage::Position, SHADER_MASK::XYZW);
+    vertex.shader->program->temporaries->Declare(0);
+    ParseIL(program, *vertex.shader->program->mainProgram);
+    EXPECT_EQ(vertex.Compile(), ErrorCode::Success);
+    return LengthOf(vertex.Kernel().data(), vertex.Kernel().size(), family);
 }
 
 size_t OfDirect3D9(RenderCoreFamily family, const std::string& program)
@@ -153,6 +184,14 @@ TEST(FloatRules, ShortenPrograms)
                "CompareSelectFloat.Greater o0 = v0, 0.0, v0, v1"},
               {"max(min(x, 1), 0)", "MinimumFloat r0 = v0, 1.0 \n MaximumFloat o0 = r0, 0.0",
                "Move sat o0 = v0"},
+              {"x >> 4 << 4", "ShiftRightLogical r0 = v0, 4 \n ShiftLeft o0 = r0, 4",
+               "And o0 = v0, 4294967280"},
+              {"max(x, y) in two parts",
+               "MaximumFloat r0.xy = v0, v1 \n MaximumFloat r0.zw = v0, v1 \n Move o0 = r0",
+               "MaximumFloat o0 = v0, v1"},
+              {"x * y in two parts",
+               "MultiplyFloat r0.xz = v0, v1 \n MultiplyFloat r0.yw = v0, v1 \n Move o0 = r0",
+               "MultiplyFloat o0 = v0, v1"},
           });
     Check({OfPixels, OfScalarVertices},
           {
@@ -176,6 +215,9 @@ TEST(FloatRules, ShortenPrograms)
               {"y == 0 ? z : mix(z, x, y)",
                "Lerp r0 = v1.x, v0, v1 \n CompareSelectFloat.Equal o0 = v1.x, 0.0, v1, r0",
                "Lerp o0 = v1.x, v0, v1"},
+              {"x * x > -(x * x)",
+               "MultiplyFloat r0 = v0, v0 \n CompareSelectFloat.Greater o0 = r0, -r0, v0, v1",
+               "CompareSelectFloat.Greater o0 = |v0|, 0.0, v0, v1"},
               {"x * (y > z)",
                "CompareFloat.Greater r0 = v0, v1 \n And r0 = r0, 1065353216 \n MultiplyFloat o0 = r0, v1.x",
                "CompareFloat.Greater r0 = v0, v1 \n And o0 = r0, v1.x"},
@@ -191,6 +233,14 @@ TEST(FloatRules, ShortenPrograms)
                "CompareSelectFloat.Greater r0.x = |r1.x|, 0.0, |r1.x|, 0.0 \n AddFloat r0.x = r0.x, r1.y",
                "AddFloat r0.x = |r1.x|, r1.y"},
           });
+    Check({OfItems},
+          {{"x * 2e38 / 2e38", "MultiplyFloat r0.x = r1.x, 2.0e38 \n DivideFloat r0.x = r0.x, 2.0e38",
+            "Move r0.x = r1.x"}});
+    Check({OfDividingItems}, {{"1 / x * y", "ReciprocalFloat r0.x = r1.x \n MultiplyFloat r0.x = r0.x, r1.y",
+                               "DivideFloat r0.x = r1.y, r1.x"}});
+    Check({OfDividingVertices},
+          {{"x * 2e38 / 2e38", "MultiplyFloat r0 = v0, 2.0e38 \n DivideFloat o0 = r0, 2.0e38",
+            "Move o0 = v0"}});
     Check({OfDirect3D9}, {
                              {"floor(x)", "frc r0, t0; sub r0, t0, r0", "add r0, t0, t0"},
                              {"x * 3", "mad r0, t0, c0.x, t0", "mul r0, t0, c0.y"},

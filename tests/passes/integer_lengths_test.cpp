@@ -81,6 +81,21 @@ constexpr Case kCases[] = {
      ".x", [](U a, U) { return a + 7; }, {9, 9, 9, 9}},
     {"AddInt64 r1.xy = r0.xy, (3, 1, 0, 0)\nAddInt64 r1.xy = r1.xy, (4, 0, 0, 0)",
      ".xy", [](U a, U) { return a + 0x100000007; }, {18, 18, 16, 16}},
+    {"AddUInt64 r1.xy = r0.xy, (3, 0, 0, 0)\nAddUInt64 r1.xy = (4, 0, 0, 0), r1.xy",
+     ".xy", [](U a, U) { return a + 7; }, {0, 0, 13, 13}},
+    {"AddInt r1.x = r0.x, 3\nShiftLeft r1.x = r1.x, 2\nAddInt r1.x = r1.x, 4",
+     ".x", [](U a, U) { return 4 * a + 16; }, {10, 10, 10, 10}},
+    {"AddUInt64 r1.xy = r0.xy, (3, 0, 0, 0)\nShiftLeft64 r1.xy = r1.xy, 2\n"
+     "AddUInt64 r1.xy = r1.xy, (4, 0, 0, 0)",
+     ".xy", [](U a, U) { return 4 * a + 16; }, {0, 0, 14, 14}},
+    // Bits that are shifted out and back
+    {"ShiftRightLogical r1.x = r0.x, 4\nShiftLeft r1.x = r1.x, 4",
+     ".x", [](U a, U) { return a & 0xFFFFFFF0; }, {9, 9, 9, 9}},
+    // Tests of one bit, where all are the same
+    {"CompareUInt.Less r1.x = r0.x, r0.z\nAnd r1.x = r1.x, 1\nCompareInt.Equal r1.x = r1.x, 1",
+     ".x", [](U a, U b) { return uint32_t(a) < b ? ~U(0) : 0; }, {10, 10, 10, 10}},
+    {"CompareUInt.Less r1.x = r0.x, r0.z\nAnd r1.x = 1, r1.x\nCompareUInt.Equal r1.x = r1.x, 0",
+     ".x", [](U a, U b) { return uint32_t(a) < b ? 0 : ~U(0); }, {10, 10, 10, 10}},
 };
 // clang-format on
 

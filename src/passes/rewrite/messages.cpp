@@ -103,7 +103,7 @@ constexpr RewriteRule kRules[] = {
     {{Vec4SurfaceAtomicAddReturnRaw, Vec4SurfaceAtomicXorReturnTyped3D}, DropOldValue, kInFirstRound, Exactness::SameBits, {FoldFirstRoundFlag}},
     {{Sample, SampleCompareLod},                                         UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
     {SampleLodZero,                                                      UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
-    {{SampleGradientCompare, SampleCompareLodAlternate},                 UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
+    {SampleGradientCompare,                                              UseAsColor, kInSecondRound, Exactness::SameBits, {UseSampleAsColor}},
 };
 // clang-format on
 
