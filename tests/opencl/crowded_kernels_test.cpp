@@ -1,6 +1,9 @@
 // Kernels that need far more values at a time than a thread has registers: numbers, which go to its memory,
 // and results of comparisons, which take ordinary registers before they do.
 #include "frontend/kernel_client.h"
+#include "passes/base/program_walks.h"
+#include "pipeline/pass_pipeline.h"
+#include "shared/random_programs.h"
 
 #include <vector>
 
@@ -193,6 +196,49 @@ TEST(OpenCLCrowdedKernels, GrowWithTheJumpsToOnePlace)
     };
     for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
         EXPECT_LE(countBytes(family, 160), 5 * countBytes(family, 40)) << static_cast<int>(family);
+}
+
+// How many instructions a program has when it has most of them.
+struct MostInstructions : IPipelineObserver
+{
+    uint32_t most = 0;
+
+    void AfterStep(const char*, const CIRProgram& program) override
+    {
+        uint32_t count = 0;
+        ForEachBlock(program, [&](const CBasicBlock& block) { count += block.Instructions().Count(); });
+        most = std::max(most, count);
+    }
+};
+
+// Each state of a machine changes a variable of its own, and leaves the others as they are. That takes no
+// copies of them, wherever it goes on.
+TEST(OpenCLCrowdedKernels, GrowWithTheStatesOfAMachine)
+{
+    for (const std::string next : {"Break", "Continue"}) {
+        const auto countInstructions = [&next](uint32_t states) {
+            std::string text = "Move r0.x = v0.x\nLoop\nAddInt r0.x = r0.x, -1\nBreakConditional.Zero r0.x\n"
+                               "Switch r0.x\n",
+                        sum;
+            for (uint32_t i = 0; i < states; ++i) {
+                const std::string number = std::to_string(i), variable = "r" + std::to_string(10 + i) + ".x";
+                text += "Case " + number + "\nAddInt " + variable + " = r1.x, " + number + "\n" + next + "\n";
+                sum += "MultiplyAddUInt r1.x = r1.x, 5, " + variable + "\n";
+            }
+            KernelClient client(RenderCoreFamily::FamC);
+            client.kernel->SetRequiredSimdWidth(16);
+            client.DeclareItems(kLanes);
+            client.kernel->DeclareTemporaryRegisters(10 + states);
+            client.Write(text + "EndSwitch\nAddInt r1.x = r1.x, 3\nEndLoop\n" + sum +
+                         "ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, r1.x\n");
+            MostInstructions instructions;
+            const TestTools::ChangedLimit<IPipelineObserver*> watched(IPipelineObserver::ofAllCompiles,
+                                                                      &instructions);
+            EXPECT_TRUE(Ok(client.Compile()));
+            return instructions.most;
+        };
+        EXPECT_LE(countInstructions(160), 5 * countInstructions(40)) << next;
+    }
 }
 
 } // namespace

@@ -192,31 +192,57 @@ bool CMergeWebs::TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi)
         return true;
     if (other == 0 || webs_[own].count + webs_[other].count > kMostValues)
         return false;
-    SRoundCopy copy = FindRoundCopy(own, reg);
-    if (copy.value == 0)
-        copy = FindRoundCopy(other, phi.Destination(0).reg);
-    if (!MayShare(webs_[own].first, webs_[other].first, copy.value))
+    SCopies copies;
+    const CIRPhi* next = FindRoundCopies(own, reg, copies);
+    if (!next)
+        next = FindRoundCopies(other, phi.Destination(0).reg, copies);
+    if (!MayShare(webs_[own].first, webs_[other].first, copies))
         return false;
-    if (copy.value != 0)
-        webs_[copy.phi->value].holdsRepeated = true;
+    if (next)
+        webs_[next->value].holdsRepeated = true;
     Unite(own, other);
     return true;
 }
 
 // In a loop, one of both values is mostly what the next round takes from the other one's web. It needs no
-// copy there once it is in that web.
-CMergeWebs::SRoundCopy CMergeWebs::FindRoundCopy(uint32_t web, uint32_t reg) const
+// copies there once it is in that web: one, or where `continue`s lead to the loop's end, one on each way.
+// Returns the phi that they are for.
+const CIRPhi* CMergeWebs::FindRoundCopies(uint32_t web, uint32_t reg, SCopies& copies) const
 {
     for (uint32_t i = webs_[web].first; i != 0; i = values_[i].next) {
         const SValue& value = values_[i];
         if (value.place != 0 || value.reg == 0 || IsCrowded(*value.block))
             continue;
         const CIRPhi& phi = As<CIRPhi>(*program_.chains.Definition(value.reg));
-        for (uint32_t source = 0; source < phi.AllSourceCount() && Has(phi); ++source)
-            if (phi.Source(source).IsRegister(reg))
-                return {&phi, FindCopy(web, CopyingBlock(*value.block->predecessors[source]))};
+        for (uint32_t source = 0; source < phi.AllSourceCount() && Has(phi); ++source) {
+            if (!phi.Source(source).IsRegister(reg))
+                continue;
+            FindCopiesOn(web, *value.block->predecessors[source], copies);
+            return copies.count != 0 ? &phi : nullptr;
+        }
     }
-    return {};
+    return nullptr;
+}
+
+// The copies that a phi needs for what arrives on the way, as AddCopies put them into its web. Without the
+// merge at a loop's end, those in front of it have left, and others may stand in their places.
+void CMergeWebs::FindCopiesOn(uint32_t web, const CBasicBlock& way, SCopies& copies) const
+{
+    const CBasicBlock& copying = CopyingBlock(way);
+    if (!IsBareLoopEnd(copying)) {
+        if (const uint32_t copy = FindCopy(web, copying); copy != 0)
+            copies.Add(copy);
+        return;
+    }
+    uint32_t merge = webs_[web].first;
+    while (merge != 0 && (values_[merge].block != &copying || values_[merge].place != 0))
+        merge = values_[merge].next;
+    if (merge == 0 || values_[merge].reg != 0)
+        return;
+    copies.Add(merge);
+    for (const CBasicBlock* before : copying.predecessors)
+        if (const uint32_t copy = FindCopy(web, *before); copy != 0)
+            copies.Add(copy);
 }
 
 } // namespace OXA

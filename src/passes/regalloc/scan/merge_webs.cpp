@@ -247,7 +247,9 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
     const uint32_t other = WebOfValue(phi.Source(source).reg, phi);
     if (other == 0 || other == web || webs_[web].count + webs_[other].count > kMostValues)
         return false;
-    if (!MayShare(webs_[web].first, webs_[other].first, FindCopy(web, copying)))
+    SCopies own;
+    own.Add(FindCopy(web, copying));
+    if (!MayShare(webs_[web].first, webs_[other].first, own))
         return false;
     Unite(web, other);
     return true;
@@ -328,7 +330,7 @@ bool CMergeWebs::Meets(const SValue& first, const SValue& second) const
 
 // Goes down the dominator tree. Where a value meets one that was written further above, it also meets those
 // in between, so that only neighbours from different webs are compared.
-bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without)
+bool CMergeWebs::MayShare(uint32_t a, uint32_t b, const SCopies& without)
 {
     struct SAbove
     {
@@ -342,7 +344,7 @@ bool CMergeWebs::MayShare(uint32_t a, uint32_t b, uint32_t without)
         const bool isOfFirst = b == 0 || (a != 0 && Precedes(values_[a], values_[b]));
         uint32_t& next = isOfFirst ? a : b;
         const uint32_t at = std::exchange(next, values_[next].next);
-        if (at == without)
+        if (without.Has(at))
             continue;
         const SValue& value = values_[at];
         while (count != 0 && !Dominates(*above[count - 1].value, value))

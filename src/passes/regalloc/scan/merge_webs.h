@@ -6,6 +6,7 @@
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
+#include <algorithm>
 #include <array>
 
 namespace OXA {
@@ -121,11 +122,15 @@ private:
         const SValue* end() const { return all.begin() + count; }
     };
 
-    // Of what a phi gets from the end of its loop.
-    struct SRoundCopy
+    // Values of a web that leave it when what they copy joins.
+    struct SCopies
     {
-        const CIRPhi* phi = nullptr;
-        uint32_t value = 0; // 0: none
+        std::array<uint32_t, kMostValues> all;
+        uint32_t count = 0;
+
+        void Add(uint32_t value) { all[count++] = value; }
+        bool Has(uint32_t value) const { return std::find(all.begin(), end(), value) != end(); }
+        const uint32_t* end() const { return all.begin() + count; }
     };
 
     // Finds where copies for a phi of the block would stand. False where they can't be compared.
@@ -138,7 +143,8 @@ private:
     void AddRounds(const CBasicBlock& end);
     void AddRound(CIRPhi& begun, CIRPhi& merged);
     bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
-    SRoundCopy FindRoundCopy(uint32_t web, uint32_t reg) const;
+    const CIRPhi* FindRoundCopies(uint32_t web, uint32_t reg, SCopies& copies) const;
+    void FindCopiesOn(uint32_t web, const CBasicBlock& way, SCopies& copies) const;
     bool Insert(SWeb& web, const SValue& value);
     uint32_t FindWeb(uint32_t web) const;
     uint32_t FindCopy(uint32_t web, const CBasicBlock& copying) const;
@@ -147,7 +153,7 @@ private:
     bool IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const;
 
     bool Meets(const SValue& first, const SValue& second) const;
-    bool MayShare(uint32_t a, uint32_t b, uint32_t without);
+    bool MayShare(uint32_t a, uint32_t b, const SCopies& without);
     void Unite(uint32_t web, uint32_t other);
 
     const CIRProgram& program_;
