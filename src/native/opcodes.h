@@ -90,12 +90,11 @@ enum class MathFunction : uint8_t
     ReciprocalSquareRoot = 5, // 1 divided by the square root, f32
     Sine = 6,                 // sine, f32
     Cosine = 7,               // cosine, f32
-    Unnamed8 = 8,
-    Divide = 9,       // source 0 divided by source 1, f32
-    Power = 10,       // source 0 to the power of source 1, f32
-    Quotient = 12,    // integer quotient, signed or unsigned by type
-    Remainder = 13,   // integer remainder, signed or unsigned by type
-    DivideMacro = 14, // first approximation of a division, flags finished channels; FamC, FamD
+    Divide = 9,               // source 0 divided by source 1, f32
+    Power = 10,               // source 0 to the power of source 1, f32
+    Quotient = 12,            // integer quotient, signed or unsigned by type
+    Remainder = 13,           // integer remainder, signed or unsigned by type
+    DivideMacro = 14,         // first approximation of a division, flags finished channels; FamC, FamD
     ReciprocalSquareRootMacro =
         15, // first approximation of a reciprocal root, flags finished channels; FamC, FamD
 };

@@ -651,8 +651,7 @@ void ForEachInstruction(RenderCoreFamily family, void (MovedInstruction::*check)
         }
         TakeNoiseFor(0);
         EXPECT_EQ(fault, "");
-        // Nobody knows what this function computes.
-        EXPECT_TRUE(runs || !exists || opcode == IROpcode::Vec4MathFunction8) << TraitsOf(opcode).name;
+        EXPECT_TRUE(runs || !exists) << TraitsOf(opcode).name;
     }
 }
 

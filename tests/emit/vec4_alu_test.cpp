@@ -76,7 +76,6 @@ const Case kCases[] = {
     {Vec4LeadingZeros},
     {Vec4AddPackedImmediate, 0, -8, 8, Each(+[](float a, float b) { return a + b; })},
     {Vec4MultiplyPackedImmediate, 0, -8, 8, Each(+[](float a, float b) { return a * b; })},
-    {Vec4AddImmediateU32, 0, -8, 8, Each(+[](U a, U b) { return a + b; })},
     {Vec4MultiplyImmediateS32, 0, 0, 0, Each(+[](U a, U b) { return a * b; }), 1000},
     {Vec4MultiplyImmediateU32, 0, 0, 0, Each(+[](U a, U b) { return a * b; }), 50000},
     {Vec4And},

@@ -21,7 +21,6 @@ constexpr IROpcode kNeverFolded[] = {
     Vec4LoadPackedImmediate,
     Vec4AddPackedImmediate,
     Vec4MultiplyPackedImmediate,
-    Vec4AddImmediateU32,
     Vec4MultiplyImmediateS32,
     Vec4MultiplyImmediateU32,
     Vec4Dot2,
@@ -95,7 +94,7 @@ TEST(Vec4Fold, LeavesTheValueThatTheProgramWouldHaveComputed)
     for (uint32_t number = 0; number < kIROpcodeCount; ++number) {
         const auto opcode = static_cast<IROpcode>(number);
         if (TraitsOf(opcode).kind != IRKind::Vec4Alu || TraitsOf(opcode).Has(IRTrait::WideData) ||
-            opcode == Vec4ByteExtract || opcode == Vec4MathFunction8)
+            opcode == Vec4ByteExtract)
             continue;
         neverFolded.insert(opcode);
         for (uint32_t round = 0; round < 200; ++round) {
