@@ -108,8 +108,8 @@ enum class SYSTEM_THREAD_MODE_ENUM : uint32_t
 struct _SOxaAdapterInfo
 {
     // Bit 0: the first variant of products 13 and 14. Bit 1: memory with tiles folds bit 9 of an address into
-    // bit 6. Bits 5 to 9 and 14 to 17: how much of the full chip is there. Bits 19 and 20: faults that only
-    // some chips of a product have.
+    // bit 6. Bit 3: compute threads are told scratch memory that overlaps. Bits 5 to 9 and 14 to 17: how much
+    // of the full chip is there. Bits 19 and 20: faults that only some chips of a product have.
     uint32_t features;
     // Counts that replace the product's own on NEB, TUL and FamD, where both executionUnits and threads are
     // given.
