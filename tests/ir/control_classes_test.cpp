@@ -72,6 +72,42 @@ TEST(Phi, TakesAnyNumberOfPredecessors)
     EXPECT_FALSE(CreatePhi(program->home, IROpcode::Phi, 0x10001, 7));
 }
 
+// Thousands of variables may meet where a thousand cases end, each with something new on one way only.
+TEST(Phi, KeepsOneSourceForEqualNeighbours)
+{
+    const IRProgramText program("b0");
+    for (const IROpcode opcode : {IROpcode::Phi, IROpcode::PhiFlag}) {
+        const auto made = CreatePhi(program->home, opcode, 0, 7);
+        ASSERT_TRUE(made);
+        std::vector<SIRSource> ways(1000);
+        const auto expect = [&ways](const CIRInstruction& ir, uint32_t sources) {
+            const auto& phi = As<CIRPhi>(ir);
+            EXPECT_EQ(phi.AllSourceCount(), sources);
+            ASSERT_EQ(phi.WayCount(), ways.size());
+            for (uint32_t way = 0; way < ways.size(); ++way)
+                EXPECT_EQ(phi.FromWay(way), ways[way]) << way;
+            Array<SIRSource> listed;
+            EXPECT_TRUE(Ok(phi.ListWays(listed)));
+            EXPECT_TRUE(std::ranges::equal(listed, ways));
+            for (uint32_t source = 0; source < sources; ++source)
+                EXPECT_EQ(phi.SourceOf(phi.FirstWayOf(source)), phi.SourceOf(phi.PastWaysOf(source) - 1));
+        };
+        for (SIRSource& way : ways) {
+            way.reg = 3;
+            way.span = 1;
+        }
+        ways[0].reg = ways[500].reg = 4;
+        EXPECT_TRUE(Ok(As<CIRPhi>(*made).SetWays(ways)));
+        expect(*made, 4);
+        expect(*made->Clone(), 4);
+        ways[999].reg = 5;
+        EXPECT_TRUE(Ok(As<CIRPhi>(*made).SetWays(ways)));
+        expect(*made, 5);
+        ways.resize(0x10000);
+        EXPECT_FALSE(Ok(As<CIRPhi>(*made).SetWays(ways)));
+    }
+}
+
 TEST(Declaration, KnowsWhichChannelsAPayloadRegisterServes)
 {
     const IRProgramText program("b0");

@@ -52,10 +52,11 @@ private:
     void Follow(const CBasicBlock& block, const CIRInstruction& ir, uint32_t source)
     {
         const uint32_t reg = ir.Source(source).reg;
-        if (ir.IsPhi())
-            Leave(*block.predecessors[source], reg);
-        else
-            Search(block, ir.previous, reg);
+        if (!ir.IsPhi())
+            return Search(block, ir.previous, reg);
+        const auto& phi = As<CIRPhi>(ir);
+        for (uint32_t way = phi.FirstWayOf(source); way < phi.PastWaysOf(source); ++way)
+            Leave(*block.predecessors[way], reg);
     }
     void Leave(const CBasicBlock& block, uint32_t reg)
     {

@@ -72,7 +72,8 @@ void ExpectUniqueNames(const CIRProgram& program)
                     continue;
                 const CIRInstruction* definition = program.chains.Definition(ir.Source(i).reg);
                 ASSERT_TRUE(definition) << TestTools::ToText(ir);
-                const CBasicBlock& user = ir.IsPhi() ? *block.predecessors[i] : block;
+                const CBasicBlock& user =
+                    ir.IsPhi() ? *block.predecessors[As<CIRPhi>(ir).FirstWayOf(i)] : block;
                 EXPECT_TRUE(definition->block == &user ? ir.IsPhi() || definition->position < ir.position
                                                        : CFlowGraph::Dominates(*definition->block, user))
                     << "read before it is defined: " << TestTools::ToText(ir);

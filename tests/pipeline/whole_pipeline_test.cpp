@@ -89,9 +89,9 @@ public:
             for (const uint32_t reg : known)
                 live.insert(reg);
             for (const CBasicBlock* behind : block.successors) {
-                const auto source = std::ranges::find(behind->predecessors, &block);
+                const auto way = std::ranges::find(behind->predecessors, &block);
                 for (const CIRPhi& phi : behind->Phis())
-                    ExpectKnown(known, phi.Source(source - behind->predecessors.begin()));
+                    ExpectKnown(known, phi.FromWay(way - behind->predecessors.begin()));
                 const bool merges = behind->Phis().begin() != behind->Phis().end();
                 for (const uint32_t reg : merges ? behind->registers.behindPhis : behind->registers.liveIn)
                     EXPECT_TRUE(known.TestBit(reg)) << "r" << reg;

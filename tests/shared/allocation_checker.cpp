@@ -105,7 +105,7 @@ AllocationChecker::Places AllocationChecker::AtEntry(const CIRProgram& program) 
 void AllocationChecker::Leave(const CBasicBlock& from, const CBasicBlock& to, Places& places) const
 {
     const auto entry = std::find(to.predecessors.begin(), to.predecessors.end(), &from);
-    const size_t index = static_cast<size_t>(entry - to.predecessors.begin());
+    const auto way = static_cast<uint32_t>(entry - to.predecessors.begin());
     const Places before = places;
     const auto known = blocks_.find(&to);
     if (known == blocks_.end())
@@ -116,7 +116,7 @@ void AllocationChecker::Leave(const CBasicBlock& from, const CBasicBlock& to, Pl
     for (const Instruction& head : known->second) {
         if (!head.ir->IsPhi())
             continue;
-        const Operand& source = head.sources[index];
+        const Operand& source = head.sources[As<CIRPhi>(*head.ir).SourceOf(way)];
         for (uint32_t part = 0; part < source.span; ++part)
             for (const auto& [place, values] : before)
                 if (values.contains({source.reg, part}))

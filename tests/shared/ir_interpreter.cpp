@@ -243,7 +243,7 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
 {
     std::map<uint32_t, Register> merged;
     std::map<uint32_t, Channels> mergedFlags;
-    for (const CIRInstruction& head : block.Phis()) {
+    for (const CIRPhi& head : block.Phis()) {
         const SIRDestination& target = head.Destination(0);
         const bool isFlag = head.opcode == IROpcode::PhiFlag;
         Register values = registers[target.reg];
@@ -264,7 +264,7 @@ void IRInterpreter::MergePhis(const CBasicBlock& block)
             const auto from = std::ranges::find(block.predecessors, way);
             if (from == block.predecessors.end())
                 continue;
-            const auto index = static_cast<uint32_t>(from - block.predecessors.begin());
+            const uint32_t index = head.SourceOf(static_cast<uint32_t>(from - block.predecessors.begin()));
             const SIRSource& source = head.Source(index);
             bits[place] = flags[source.reg][place];
             if (!isFlag && source.packing != target.packing)

@@ -1,4 +1,4 @@
-// Which source of a block's phis arrives from each of its predecessors.
+// By which way of a block's phis each of its predecessors leads there.
 #pragma once
 
 #include "ir/graph/flow_graph.h"
@@ -29,13 +29,13 @@ public:
         }
         return ErrorCode::Success;
     }
-    // By the phis to which a block leads, and by the number of their source.
+    // By the phis to which a block leads, and by the number of the way.
     template <class Visit>
     void ForEachPhi(uint32_t from, Visit visit) const
     {
-        ForEachMerge(from, [&visit](const CBasicBlock& to, uint32_t source) {
+        ForEachMerge(from, [&visit](const CBasicBlock& to, uint32_t way) {
             for (CIRPhi& phi : to.Phis())
-                visit(phi, source);
+                visit(phi, way);
         });
     }
     // By the blocks with phis to which a block leads.
@@ -43,14 +43,14 @@ public:
     void ForEachMerge(uint32_t from, Visit visit) const
     {
         for (uint32_t edge = firstEdge_[from]; edge != 0; edge = edges_[edge].next)
-            visit(*edges_[edge].to, edges_[edge].source);
+            visit(*edges_[edge].to, edges_[edge].way);
     }
 
 private:
     struct SEdge
     {
         const CBasicBlock* to = nullptr;
-        uint32_t source = 0;
+        uint32_t way = 0;
         uint32_t next = 0; // from the same block; 0 behind the last one
     };
 

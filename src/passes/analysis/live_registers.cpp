@@ -491,11 +491,11 @@ private:
             return;
         }
         NoteSeenPhis(position);
-        merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t source) {
+        merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t way) {
             const bool isRead =
                 HasCome(CBlockWorklist::PositionOf(*phi.block), position) ? !phi.removed : isAllNeeded_;
-            if (isRead && source < phi.AllSourceCount())
-                registers_.Add(live_, phi.Source(source));
+            if (isRead && way < phi.WayCount())
+                registers_.Add(live_, phi.FromWay(way));
         });
     }
 
@@ -526,10 +526,10 @@ private:
         const BlockEdges& predecessors = phi.block->predecessors;
         const uint32_t position = CBlockWorklist::PositionOf(*phi.block);
         bool isLate = false;
-        for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.AllSourceCount()); ++i) {
+        for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.WayCount()); ++i) {
             // Predecessors that are still to be visited look at the phi themselves.
             const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
-            if (!phi.Source(i).IsRegister() || (!HasCome(before, position) && before != position))
+            if (!phi.FromWay(i).IsRegister() || (!HasCome(before, position) && before != position))
                 continue;
             nodes_[before].isToldOfPhis = isLate = true;
             AddBefore(position, before);
@@ -547,10 +547,10 @@ private:
     void AddLatePhis(uint32_t position)
     {
         const uint32_t seen = nodes_[position].seenPhis;
-        merges_.ForEachMerge(position, [&](const CBasicBlock& merge, uint32_t source) {
+        merges_.ForEachMerge(position, [&](const CBasicBlock& merge, uint32_t way) {
             uint32_t late = nodes_[CBlockWorklist::PositionOf(merge)].lastPhi;
             for (; late > seen && Ok(status_); late = latePhis_[late].before)
-                registers_.Add(live_, latePhis_[late].phi->Source(source));
+                registers_.Add(live_, latePhis_[late].phi->FromWay(way));
         });
         NoteSeenPhis(position);
     }

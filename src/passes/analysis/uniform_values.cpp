@@ -443,14 +443,14 @@ CUniformValuesPass::Level CUniformValuesPass::MeetSources(const CIRInstruction& 
 
 // A phi that chooses among values from before a branch tells the ways apart, and varies as they do. A value
 // from further up a way counts, too, when some channels have left that way since, or part at its end.
-CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRInstruction& head) const
+CUniformValuesPass::Level CUniformValuesPass::MeetWays(const CIRPhi& head) const
 {
     const CBasicBlock& block = *head.block;
     if (block.predecessors.Empty())
         return kEverywhere;
     uint32_t valuesFromBefore = 0;
-    for (uint32_t i = 0; i < head.AllSourceCount(); ++i) {
-        const SIRSource& source = head.Source(i);
+    for (uint32_t i = 0; i < head.WayCount(); ++i) {
+        const SIRSource& source = head.FromWay(i);
         const CIRInstruction* definition = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
         if (!definition)
             continue;
@@ -476,7 +476,7 @@ bool CUniformValuesPass::Visit(CIRInstruction& ir)
         return false;
     const CBasicBlock& block = *ir.block;
     Level level = IsVaryingByNature(ir) ? kNowhere : MeetSources(ir);
-    const Level ways = ir.IsPhi() && level != kNowhere ? MeetWays(ir) : kEverywhere;
+    const Level ways = ir.IsPhi() && level != kNowhere ? MeetWays(As<CIRPhi>(ir)) : kEverywhere;
     if (level != kNowhere) {
         if (ways > level)
             level = MeetIn(block, level, ways);

@@ -64,7 +64,7 @@ private:
     bool IsSharedRead(const SIRSource& source) const;
     Level LevelOf(const CIRInstruction& definition, const CBasicBlock& user) const;
     Level MeetSources(const CIRInstruction& ir) const;
-    Level MeetWays(const CIRInstruction& head) const;
+    Level MeetWays(const CIRPhi& head) const;
     uint8_t ChooseClass(const CIRInstruction& ir, Level level, Level ways) const;
     bool IsCarriedByLoop(const CIRInstruction& ir, Level ways) const;
     bool HoldsForUsers(const CIRInstruction& ir) const;

@@ -50,10 +50,14 @@ CBasicBlock* CSinkInstructionsPass::FindTarget(const CIRInstruction& ir) const
                 return false;
             // A phi reads its source where the predecessor ends; those at a function's start, where it is
             // called.
-            const CBasicBlock* at = user.block;
-            if (user.IsPhi())
-                at = s < at->predecessors.Size() ? at->predecessors[s] : nullptr;
-            return isBehind(at);
+            if (!user.IsPhi())
+                return isBehind(user.block);
+            const BlockEdges& ways = user.block->predecessors;
+            const auto& phi = As<CIRPhi>(user);
+            bool areBehind = true;
+            for (uint32_t way = phi.FirstWayOf(s); way < phi.PastWaysOf(s) && areBehind; ++way)
+                areBehind = isBehind(way < ways.Size() ? ways[way] : nullptr);
+            return areBehind;
         });
         if (!isSinking)
             return nullptr;

@@ -4,6 +4,7 @@
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/operand_registers.h"
 #include "passes/base/program_walks.h"
+#include "passes/regalloc/scan/merge_limits.h"
 #include "support/word_set.h"
 
 #include <algorithm>
@@ -64,7 +65,7 @@ public:
                     Merge(status_,
                           InsertPhi(*tables_.code[block],
                                     found_[i].index * 64 + static_cast<uint32_t>(std::countr_zero(bits)),
-                                    tables_.predecessors.Of(block).size()));
+                                    CountSources(block)));
         return status_;
     }
 
@@ -92,6 +93,13 @@ private:
         bool knowsWritten = false;
     };
     static constexpr uint32_t kNone = UINT32_MAX;
+
+    // Where many ways meet, they share sources: whoever fills them in tells how many there are.
+    uint32_t CountSources(uint32_t block) const
+    {
+        const auto ways = static_cast<uint32_t>(tables_.predecessors.Of(block).size());
+        return ways > SMergeLimits::mostWays ? 0 : ways;
+    }
 
     // Finds the phis of all joins whose immediate dominator is this block.
     void MergeBelow(uint32_t block)

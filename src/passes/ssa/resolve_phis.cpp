@@ -95,11 +95,12 @@ void CResolvePhisPass::LearnFromValues(CIRPhi& phi)
 {
     const uint32_t missingBefore = missing_;
     phi.value = kNothingLearned;
-    for (const SIRSource& source : phi.AllSources()) {
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        const SIRSource& source = phi.Source(i);
         arePacked_ |= source.packing != Packing::Dword;
         const CIRInstruction* value = chains.Definition(source.reg);
         if (!value)
-            ++missing_;
+            missing_ += phi.PastWaysOf(i) - phi.FirstWayOf(i);
         else if (value->IsPhi())
             Check(merged_.Set(source.reg));
         else
@@ -153,9 +154,11 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const BlockEdges& predecessors = phi.block->predecessors;
-    Array<uint32_t> missing; // sources: maybe thousands, which the chains learn at once
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
-        if (!chains.Definition(phi.Source(i).reg))
+    Array<uint32_t> missing; // ways: maybe thousands, which the chains learn at once
+    Array<SIRSource> ways;
+    Check(phi.ListWays(ways));
+    for (uint32_t i = 0; i < ways.Size(); ++i)
+        if (!chains.Definition(ways[i].reg))
             Check(missing.PushBack(i));
     if (missing.Empty() || !Ok(Status()))
         return;
@@ -166,16 +169,17 @@ void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
     for (const uint32_t i : missing) {
         const bool isAtEdge = i < predecessors.Size();
         if (isAtEdge && shared != 0) {
-            phi.Source(i).reg = shared;
+            ways[i].reg = shared;
             continue;
         }
         CBasicBlock& edge = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
         CBasicBlock& block = isAtEdge && ahead ? *ahead : edge;
         CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
-        phi.Source(i).reg = DeclareUndefinedRegister(phi, i, block, place);
+        ways[i].reg = DeclareUndefinedRegister(phi, 0, block, place); // all sources are alike
         if (isAtEdge && ahead)
-            shared = phi.Source(i).reg;
+            shared = ways[i].reg;
     }
+    Check(phi.SetWays(ways));
     Check(chains.Register(phi));
 }
 

@@ -81,6 +81,11 @@ void CUniqueNamesPass::VisitFunction(CIRFunction& function)
     }
     while (!path_.Empty())
         CloseBlock();
+    for (const CBasicBlock* block : tables.code)
+        for (CIRPhi& phi : block->Phis())
+            if (phi.AllSourceCount() == 0 && Ok(Status()))
+                SetArrivals(phi, block->predecessors.Size());
+    arrivals_.Clear();
 }
 
 void CUniqueNamesPass::VisitBlock(CBasicBlock& block)
@@ -262,13 +267,47 @@ void CUniqueNamesPass::CopyOutputs(const CIRFunction& function)
     }
 }
 
-void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t source) const
+void CUniqueNamesPass::FillPhi(CIRPhi& phi, uint32_t way)
 {
     const SName name = names_.Get(phi.mergedRegister);
     if (name.reg == 0)
         return;
-    phi.Source(source).reg = name.reg;
-    phi.Source(source).packing = name.packing;
+    if (phi.AllSourceCount() == 0)
+        return NoteArrival(phi, way, name);
+    phi.Source(way).reg = name.reg;
+    phi.Source(way).packing = name.packing;
+}
+
+// The walk comes to most ways in their order, or from the last one on.
+void CUniqueNamesPass::NoteArrival(CIRPhi& phi, uint32_t way, const SName& name)
+{
+    if (phi.value != 0) {
+        SArrival& last = arrivals_[phi.value - 1];
+        const bool isNext = way == last.past, isBefore = way + 1 == last.first;
+        if ((isNext || isBefore) && last.reg == name.reg && last.packing == name.packing) {
+            isNext ? ++last.past : --last.first;
+            return;
+        }
+    }
+    if (Check(arrivals_.PushBack({name.reg, name.packing, way, way + 1, phi.value})))
+        phi.value = arrivals_.Size();
+}
+
+void CUniqueNamesPass::SetArrivals(CIRPhi& phi, uint32_t ways)
+{
+    SIRSource unset;
+    unset.span = phi.Destination(0).span;
+    if (!Check(ways_.Resize(ways)))
+        return;
+    std::ranges::fill(ways_, unset);
+    for (uint32_t i = phi.value; i != 0; i = arrivals_[i - 1].before) {
+        const SArrival& arrival = arrivals_[i - 1];
+        for (uint32_t way = arrival.first; way < arrival.past; ++way) {
+            ways_[way].reg = arrival.reg;
+            ways_[way].packing = arrival.packing;
+        }
+    }
+    Check(phi.SetWays({ways_.begin(), ways_.end()}));
 }
 
 ErrorCode BuildChains(CIRProgram& program, bool countsFeatures)

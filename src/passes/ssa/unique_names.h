@@ -54,7 +54,9 @@ private:
     uint8_t SpanOfOutput(uint32_t reg) const;
     void DeclareResult(CIRInstruction& call, uint32_t reg);
     void CopyOutputs(const CIRFunction& function);
-    void FillPhi(CIRPhi& phi, uint32_t source) const;
+    void FillPhi(CIRPhi& phi, uint32_t way);
+    void NoteArrival(CIRPhi& phi, uint32_t way, const SName& name);
+    void SetArrivals(CIRPhi& phi, uint32_t ways);
 
     const uint32_t simdMode_;
     // By the old number: the name at this point of the walk, and that of the value in the payload.
@@ -73,6 +75,17 @@ private:
     Array<SOpenBlock> path_;
     Array<SReplacedName> replaced_;
     CMergeEdges edges_; // of the function at hand
+    // What arrives at phis of very many ways, until the walk has come to all of these. Each phi names the
+    // last entry that is its own, counted from 1.
+    struct SArrival
+    {
+        uint32_t reg;
+        Packing packing;
+        uint32_t first, past; // ways
+        uint32_t before;      // of the same phi; 0: none
+    };
+    Array<SArrival> arrivals_;
+    Array<SIRSource> ways_; // of the phi at hand
 };
 
 // Enters all instructions into the definition-use chains. May count the program's features as well, which

@@ -54,18 +54,22 @@ const CForwardBytesPass::Merge* CForwardBytesPass::FindMerge(uint32_t reg) const
 
 // A phi that merges the same dwords already, for another of their bytes. Phis of bytes, which are about to
 // go, can look like that where they merge nothing but zeros.
-const CIRInstruction* CForwardBytesPass::FindSameMerge(const CBasicBlock& block,
-                                                       const CIRInstruction& merge) const
+const CIRInstruction* CForwardBytesPass::FindSameMerge(const CBasicBlock& block, const CIRPhi& merge) const
 {
-    for (const CIRInstruction& other : block.Phis()) {
+    for (const CIRPhi& other : block.Phis()) {
         const auto isSame = [&](const SIRSource& a, const SIRSource& b) {
             return a == b ||
                    (a.IsRegister(merge.Destination(0).reg) && b.IsRegister(other.Destination(0).reg));
         };
+        const auto arriveAlike = [&] {
+            uint32_t way = 0;
+            while (way < merge.WayCount() && isSame(merge.FromWay(way), other.FromWay(way)))
+                ++way;
+            return way == merge.WayCount();
+        };
         if (other.opcode == merge.opcode && other.channelGroup == merge.channelGroup &&
             other.secondHalf == merge.secondHalf && !other.Destination(0).IsPacked() &&
-            std::ranges::equal(merge.Sources(), other.Sources(), isSame) &&
-            !FindMerge(other.Destination(0).reg))
+            merge.WayCount() == other.WayCount() && arriveAlike() && !FindMerge(other.Destination(0).reg))
             return &other;
     }
     return nullptr;
@@ -138,7 +142,7 @@ void CForwardBytesPass::MergeDwords(CIRInstruction& merge)
             else if (const std::optional<SIRSource> byte = FindByteOfDword(*merged.bytes, source))
                 source.reg = byte->reg; // zero is a dword with the same bytes
         }
-        if (const CIRInstruction* known = FindSameMerge(*merged.bytes->block, *dwords)) {
+        if (const CIRInstruction* known = FindSameMerge(*merged.bytes->block, As<CIRPhi>(*dwords))) {
             merged.dwords = known->Destination(0).reg;
             Rename(dwords->Destination(0).reg, merged.dwords);
         } else {

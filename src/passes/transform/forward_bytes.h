@@ -23,7 +23,7 @@ private:
 
     bool IsZero(uint32_t reg) const;
     const Merge* FindMerge(uint32_t reg) const;
-    const CIRInstruction* FindSameMerge(const CBasicBlock& block, const CIRInstruction& merge) const;
+    const CIRInstruction* FindSameMerge(const CBasicBlock& block, const CIRPhi& merge) const;
     bool FindMerges(CIRInstruction& merge, uint8_t& index);
     void MergeDwords(CIRInstruction& merge);
     void Extract(const Merge& merge, uint8_t index);

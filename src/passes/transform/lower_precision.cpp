@@ -367,8 +367,14 @@ bool CLowerPrecisionPass::IsReadWithin(const CBasicBlock& entry, const CIRInstru
 {
     if (entries_.Empty() || reader.block->graph != entry.graph || reader.block == entry.graph->entry)
         return true;
-    const CBasicBlock& place = reader.IsPhi() ? *reader.block->predecessors[source] : *reader.block;
-    return entries_[place.number] == &entry;
+    const auto isWithin = [&](const CBasicBlock& place) { return entries_[place.number] == &entry; };
+    if (!reader.IsPhi())
+        return isWithin(*reader.block);
+    const auto& phi = As<CIRPhi>(reader);
+    uint32_t way = phi.FirstWayOf(source);
+    while (way < phi.PastWaysOf(source) && !isWithin(*reader.block->predecessors[way]))
+        ++way;
+    return way < phi.PastWaysOf(source);
 }
 
 // Both forms take registers, so that the conversion comes late, but not in every round of a loop.

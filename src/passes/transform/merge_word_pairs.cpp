@@ -104,8 +104,8 @@ bool CMergeWordPairsPass::FollowAll(uint32_t low, uint32_t high)
     bool areWords = Follow(low, high);
     for (uint32_t i = known; i < merges_.Size() && areWords; ++i) {
         const CIRPhi &first = *merges_[i].words[0], &second = *merges_[i].words[1];
-        for (uint32_t source = 0; source < first.SourceCount() && areWords; ++source) {
-            const uint32_t a = first.Source(source).reg, b = second.Source(source).reg;
+        for (uint32_t way = 0; way < first.WayCount() && areWords; ++way) {
+            const uint32_t a = first.FromWay(way).reg, b = second.FromWay(way).reg;
             areWords = FindSplit(first, a, b) || Follow(a, b);
         }
         areWords &= merges_.Size() - known <= kMostMerges;
@@ -137,11 +137,14 @@ void CMergeWordPairsPass::Add(Merge& merge)
         As<CIRPhi>(*whole).SetSpan(2 * low.Destination(0).span);
         whole->Destination(0).reg = merge.whole;
         whole->Destination(0).type = IRDataType::S64;
-        for (uint32_t i = 0; i < low.SourceCount(); ++i) {
-            const uint32_t a = low.Source(i).reg, b = high.Source(i).reg;
+        Array<SIRSource> ways;
+        Check(As<CIRPhi>(*whole).ListWays(ways));
+        for (uint32_t i = 0; i < ways.Size(); ++i) {
+            const uint32_t a = low.FromWay(i).reg, b = high.FromWay(i).reg;
             const CIRInstruction* split = FindSplit(low, a, b);
-            whole->Source(i).reg = split ? split->Source(0).reg : Find(a, b)->whole;
+            ways[i].reg = split ? split->Source(0).reg : Find(a, b)->whole;
         }
+        Check(As<CIRPhi>(*whole).SetWays(ways));
     }
     InsertBefore(low, std::move(whole));
 }

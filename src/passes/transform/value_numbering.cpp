@@ -180,10 +180,10 @@ bool CValueNumberingPass::IsAvailable(const CIRInstruction& earlier, const CIRIn
 
 // --- Loops that count the same thing twice
 
-const CIRInstruction* CValueNumberingPass::FindStep(const CIRInstruction& merge, uint32_t loopDepth) const
+const CIRInstruction* CValueNumberingPass::FindStep(const CIRPhi& merge, uint32_t loopDepth) const
 {
     if (merge.opcode != IROpcode::Phi || merge.narrowingClass != kNarrowedToOneRun ||
-        merge.SourceCount() != 2 || !IsComputedBefore(merge.Source(0), loopDepth))
+        merge.SourceCount() != 2 || merge.WayCount() != 2 || !IsComputedBefore(merge.Source(0), loopDepth))
         return nullptr;
     const CIRInstruction* step = chains.Definition(merge.Source(1).reg);
     const bool adds =
@@ -210,7 +210,7 @@ ErrorCode CValueNumberingPass::MergeCounters(CBasicBlock& header)
     };
     HashMap<uint32_t, Counter> counters; // by the register they start from
     const uint32_t loopDepth = GetBlockLoopDepth(header);
-    for (CIRInstruction& merge : header.Phis()) {
+    for (CIRPhi& merge : header.Phis()) {
         const CIRInstruction* step = loopDepth != 0 ? FindStep(merge, loopDepth) : nullptr;
         if (!step)
             continue;

@@ -53,7 +53,7 @@ private:
     bool ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir);
 
     ErrorCode MergeCounters(CBasicBlock& header);
-    const CIRInstruction* FindStep(const CIRInstruction& merge, uint32_t loopDepth) const;
+    const CIRInstruction* FindStep(const CIRPhi& merge, uint32_t loopDepth) const;
     bool IsComputedBefore(const SIRSource& source, uint32_t loopDepth) const;
 
     const ValueScope scope_;

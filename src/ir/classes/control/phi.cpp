@@ -4,19 +4,67 @@
 #include "ir/values/def_use.h"
 #include "ir/values/folding.h"
 
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
 namespace OXA {
 
 ErrorCode CIRPhi::Initialize(const SIRArguments& arguments)
 {
     const auto sources = static_cast<uint16_t>(arguments.sources);
-    if (sources != arguments.sources)
-        return Refused();
+    return sources == arguments.sources ? InitSources(sources) : Refused();
+}
+
+ErrorCode CIRPhi::InitSources(uint16_t sources)
+{
     if (opcode == IROpcode::PhiFlag)
         return InitOperands({.extraSources = sources, .extraDestinations = 1});
     const ErrorCode status = InitOperands({.sources = sources, .destinations = 1});
     if (Ok(status))
         SetSpan(1);
     return status;
+}
+
+uint32_t CIRPhi::FindSource(uint32_t way) const
+{
+    return static_cast<uint32_t>(std::upper_bound(pastWays_, pastWays_ + AllSourceCount(), way) - pastWays_);
+}
+
+ErrorCode CIRPhi::ListWays(Array<SIRSource>& ways) const
+{
+    const ErrorCode status = ways.Resize(WayCount());
+    for (uint32_t source = 0; source < AllSourceCount() && Ok(status); ++source)
+        std::fill(ways.begin() + FirstWayOf(source), ways.begin() + PastWaysOf(source), Source(source));
+    return status;
+}
+
+ErrorCode CIRPhi::SetWays(std::span<const SIRSource> ways)
+{
+    if (!pastWays_ && ways.size() == AllSourceCount()) {
+        std::ranges::copy(ways, AllSources().begin());
+        return ErrorCode::Success;
+    }
+    if (ways.size() > UINT16_MAX)
+        return Refused();
+    uint16_t sources = 0;
+    for (size_t way = 0; way < ways.size(); ++way)
+        sources += way == 0 || ways[way] != ways[way - 1];
+    const SIRDestination result = Destination(0);
+    auto* const pastWays = static_cast<uint16_t*>(home.pool.Allocate(sources * sizeof(uint16_t)));
+    if (!pastWays || !Ok(InitSources(sources))) {
+        CObjectAllocator::Free(pastWays);
+        return ErrorCode::OutOfMemory;
+    }
+    CObjectAllocator::Free(std::exchange(pastWays_, pastWays));
+    Destination(0) = result;
+    uint32_t source = 0;
+    for (size_t way = 0; way < ways.size(); ++way) {
+        source += way != 0 && ways[way] != ways[way - 1];
+        Source(source) = ways[way];
+        pastWays_[source] = static_cast<uint16_t>(way + 1);
+    }
+    return ErrorCode::Success;
 }
 
 void CIRPhi::SetSpan(uint8_t registers)
@@ -29,10 +77,14 @@ void CIRPhi::SetSpan(uint8_t registers)
 RefPtr<CIRInstruction> CIRPhi::Clone() const
 {
     RefPtr<CIRInstruction> copy = CloneAs(*this);
-    if (copy) {
-        auto* phi = As<CIRPhi>(copy.Get());
-        phi->previousPhi = phi->nextPhi = nullptr;
-    }
+    if (!copy || !pastWays_)
+        return copy;
+    const size_t bytes = AllSourceCount() * sizeof(uint16_t);
+    uint16_t*& pastWays = As<CIRPhi>(*copy).pastWays_;
+    pastWays = static_cast<uint16_t*>(home.pool.Allocate(bytes));
+    if (!pastWays)
+        return {};
+    std::memcpy(pastWays, pastWays_, bytes);
     return copy;
 }
 

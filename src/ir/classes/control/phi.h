@@ -1,11 +1,14 @@
-// Phi: the value of a register that enters a block from several predecessors, one
-// source for each. Stands at the top of its block.
+// Phi: the value of a register that enters a block from several predecessors. Stands at the top of its block.
 #pragma once
 
 #include "ir/classes/factories.h"
+#include "support/arrays.h"
 
 namespace OXA {
 
+// Each way into the block has a source of its own, in the order of the predecessors. But where a thousand
+// cases of a switch meet, a thousand variables may each get something new on one way only: there, ways that
+// follow one another share a source while they bring the same value.
 class CIRPhi : public CIRInstruction
 {
 public:
@@ -13,14 +16,38 @@ public:
         : CIRInstruction(home, IRKind::Phi, opcode, 0)
     {
     }
+    CIRPhi(const CIRPhi& other)
+        : CIRInstruction(other), mergedRegister(other.mergedRegister), value(other.value), mark_(other.mark_)
+    {
+    }
+    ~CIRPhi() override { CObjectAllocator::Free(pastWays_); }
     // PhiFlag has its operands among the extra ones.
     ErrorCode Initialize(const SIRArguments& arguments);
 
     uint32_t mergedRegister = 0; // the register it stands for, before names became unique
     uint32_t value = 0;          // free for passes
+
+private:
+    bool mark_ = false; // here, where it takes no room
+
+public:
     // Kept by the block: its phis, newest first.
     CIRPhi* previousPhi = nullptr;
     CIRPhi* nextPhi = nullptr;
+
+    uint32_t WayCount() const { return pastWays_ ? pastWays_[AllSourceCount() - 1] : AllSourceCount(); }
+    uint32_t SourceOf(uint32_t way) const { return pastWays_ ? FindSource(way) : way; }
+    const SIRSource& FromWay(uint32_t way) const { return Source(SourceOf(way)); }
+    // The ways that a source serves.
+    uint32_t FirstWayOf(uint32_t source) const
+    {
+        return !pastWays_ || source == 0 ? source : pastWays_[source - 1];
+    }
+    uint32_t PastWaysOf(uint32_t source) const { return pastWays_ ? pastWays_[source] : source + 1; }
+    // What arrives on each way, to be changed and set again while the chains don't know the phi. Sources are
+    // shared by a phi that had none, or shares them already.
+    ErrorCode ListWays(Array<SIRSource>& ways) const;
+    ErrorCode SetWays(std::span<const SIRSource> ways);
 
     // Registers that each of its values takes.
     void SetSpan(uint8_t registers);
@@ -34,7 +61,11 @@ public:
     ErrorCode AddDestinationsToSet(uint32_t divisor, CDynamicBitSet& registers, bool& changed) const override;
 
 private:
-    bool mark_ = false;
+    uint32_t FindSource(uint32_t way) const;
+    ErrorCode InitSources(uint16_t sources);
+
+    // By source: the way behind those that share it, in memory of the pool. Null: each has one way.
+    uint16_t* pastWays_ = nullptr;
 };
 
 // Empty when there is no memory.

@@ -10,16 +10,23 @@ namespace {
 // The value that arrives on more than half of all ways; 0: none.
 uint32_t FindUsualValue(const CIRPhi& phi)
 {
+    const auto waysOf = [&phi](uint32_t source) { return phi.PastWaysOf(source) - phi.FirstWayOf(source); };
     uint32_t usual = 0, lead = 0; // over all others so far
-    for (const SIRSource& source : phi.AllSources()) {
-        const uint32_t reg = source.IsRegister() ? source.reg : 0;
-        if (lead == 0)
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
+        const uint32_t reg = phi.Source(i).IsRegister() ? phi.Source(i).reg : 0, ways = waysOf(i);
+        if (reg == usual) {
+            lead += ways;
+        } else if (lead >= ways) {
+            lead -= ways;
+        } else {
             usual = reg;
-        lead += reg == usual ? 1 : -1;
+            lead = ways - lead;
+        }
     }
-    const auto isUsual = [usual](const SIRSource& source) { return source.IsRegister(usual); };
-    const auto count = static_cast<uint32_t>(std::ranges::count_if(phi.AllSources(), isUsual));
-    return 2 * count > phi.AllSourceCount() ? usual : 0;
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
+        count += phi.Source(i).IsRegister(usual) ? waysOf(i) : 0;
+    return 2 * count > phi.WayCount() ? usual : 0;
 }
 
 // Whether a block leads to both phis. Then each has its copy there.
@@ -40,12 +47,13 @@ bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
         SValue* const last = all.begin() + count;
         SValue* const known =
             std::find_if(all.begin(), last, [&](const SValue& value) { return value.reg == source.reg; });
+        const uint32_t way = phi.FirstWayOf(i);
         if (known != last)
             known->isRepeated = true;
         else if (count == kMost || !source.IsRegister())
             return false;
         else
-            all[count++] = {source.reg, i};
+            all[count++] = {source.reg, way, phi.PastWaysOf(i) - way > 1};
     }
     return true;
 }
@@ -66,7 +74,7 @@ void CMergeWebs::AddToMany(CIRPhi& phi)
     const SValue merged{.block = phi.block, .reg = phi.Destination(0).reg};
     SWeb web{.holdsRepeated = true};
     for (const SArrivals::SValue& arrival : arrivals)
-        if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.source]))
+        if (!arrival.isRepeated && !AddCopies(web, *phi.block->predecessors[arrival.way]))
             return;
     for (uint32_t i = web.first; i != 0; i = values_[i].next)
         if (!MayWriteFor(phi, *values_[i].block) ||
@@ -93,7 +101,7 @@ void CMergeWebs::AddRounds(const CBasicBlock& end)
         const auto from =
             static_cast<uint32_t>(std::ranges::find(start->predecessors, &end) - start->predecessors.begin());
         for (CIRPhi& begun : start->Phis()) {
-            CIRInstruction* const merged = program_.chains.Definition(begun.Source(from).reg);
+            CIRInstruction* const merged = program_.chains.Definition(begun.FromWay(from).reg);
             if (merged && merged->IsPhi() && merged->block == &end && Ok(status_))
                 AddRound(begun, As<CIRPhi>(*merged));
         }
@@ -142,10 +150,10 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
     const SValue merged{.block = &block, .reg = result};
     // In a loop, the variable may still be read behind the place where the usual value is written.
     bool isApart = !Meets(usual, merged) && !(Dominates(block, *definition.block) && Meets(merged, usual));
-    for (uint32_t i = 0; i < phi.AllSourceCount() && isApart; ++i) {
+    for (uint32_t i = 0; i < phi.WayCount() && isApart; ++i) {
         const CBasicBlock& predecessor = *block.predecessors[i];
         const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
-        if (!phi.Source(i).IsRegister(value))
+        if (!phi.FromWay(i).IsRegister(value))
             isApart = !IsBareLoopEnd(predecessor) && MayWriteFor(phi, predecessor) && !Meets(usual, copy) &&
                       !Meets(merged, copy);
     }
@@ -214,10 +222,10 @@ const CIRPhi* CMergeWebs::FindRoundCopies(uint32_t web, uint32_t reg, SCopies& c
         if (value.place != 0 || value.reg == 0 || IsCrowded(*value.block))
             continue;
         const CIRPhi& phi = As<CIRPhi>(*program_.chains.Definition(value.reg));
-        for (uint32_t source = 0; source < phi.AllSourceCount() && Has(phi); ++source) {
-            if (!phi.Source(source).IsRegister(reg))
+        for (uint32_t way = 0; way < phi.WayCount() && Has(phi); ++way) {
+            if (!phi.FromWay(way).IsRegister(reg))
                 continue;
-            FindCopiesOn(web, *value.block->predecessors[source], copies);
+            FindCopiesOn(web, *value.block->predecessors[way], copies);
             return copies.count != 0 ? &phi : nullptr;
         }
     }

@@ -179,8 +179,8 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
 {
     const CBasicBlock& block = *phi.block;
     CBasicBlock* ahead = nullptr;
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
-        if (!phi.Source(i).IsRegister(value))
+    for (uint32_t i = 0; i < phi.WayCount(); ++i) {
+        if (!phi.FromWay(i).IsRegister(value))
             continue;
         CBasicBlock* const predecessor = block.predecessors[i];
         if (!ahead)
@@ -348,17 +348,18 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
     const CBasicBlock& block = *phi.block;
     if (&block == block.graph->entry) // its callers take care of the sources
         return;
-    if (!Check(AcceptIf(phi.AllSourceCount() == block.predecessors.Size())))
+    if (!Check(AcceptIf(phi.WayCount() == block.predecessors.Size())))
         return;
     const uint32_t first = apart_.Size();
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
-        if (!phi.Source(i).IsRegister() || webs.Join(phi, i))
+    for (uint32_t i = 0; i < phi.WayCount(); ++i) {
+        const SIRSource& source = phi.FromWay(i);
+        if (!source.IsRegister() || webs.Join(phi, i))
             continue;
-        SValueApart value{.phi = &phi, .source = i, .last = i, .value = phi.Source(i).reg, .copy = 0};
+        SValueApart value{.phi = &phi, .way = i, .last = i, .value = source.reg, .copy = 0};
         // Names for all of a thousand breaks would take time and memory. Isolate asks again for the way from
         // the code in front.
         if (!webs.Has(phi) && apart_.Size() != first && LeavesBehind(apart_.Back(), value) &&
-            block.predecessors[apart_.Back().source] != block.previous) {
+            block.predecessors[apart_.Back().way] != block.previous) {
             apart_.Back().last = i;
             continue;
         }
@@ -373,7 +374,7 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
 bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart& value)
 {
     const CBasicBlock& first = *value.phi->block->predecessors[before.last];
-    const CBasicBlock& next = *value.phi->block->predecessors[value.source];
+    const CBasicBlock& next = *value.phi->block->predecessors[value.way];
     return before.value == value.value && value.phi->opcode == IROpcode::Phi &&
            FindOnlyPredecessor(next) == &first && !IsBareLoopEnd(first) && !IsBareLoopEnd(next);
 }
@@ -397,22 +398,26 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
     chains.Unregister(phi);
     // Of all ways into a block, that from the code in front of it comes first, but it lies behind the others:
     // the copy for the last of them may serve it.
-    if (!apart.empty() && block.predecessors[apart.front().source] == block.previous)
+    if (!apart.empty() && block.predecessors[apart.front().way] == block.previous)
         std::ranges::rotate(apart, apart.begin() + 1);
+    if (!apart.empty())
+        Check(phi.ListWays(ways_));
     const SValueApart* before = nullptr;
     for (SValueApart& value : apart) {
         const uint32_t own = value.copy;
         if (webs.Has(phi))
-            value.copy = webs.FindFirstCopy(phi, value.source, own);
+            value.copy = webs.FindFirstCopy(phi, value.way, own);
         else if (before && LeavesBehind(*before, value))
             value.copy = before->copy;
-        for (uint32_t i = value.source; i <= value.last; ++i)
-            if (phi.Source(i).IsRegister())
-                phi.Source(i).reg = value.copy;
+        for (uint32_t i = value.way; i <= value.last && Ok(Status()); ++i)
+            if (ways_[i].IsRegister())
+                ways_[i].reg = value.copy;
         if (value.copy == own)
-            CopyAtEnd(phi, {block.predecessors[value.source], own, value.value});
+            CopyAtEnd(phi, {block.predecessors[value.way], own, value.value});
         before = &value;
     }
+    if (!apart.empty() && Ok(Status()))
+        Check(phi.SetWays(ways_));
     if (!keepsPlace)
         phi.Destination(0).reg = program.NewRegister();
     Check(chains.Register(phi));
@@ -492,7 +497,7 @@ void CIsolatePhisPass::MergeAtPhi(const CIRPhi& phi, const SCopy& copy)
     const bool isMergedHere = definition && definition->IsPhi() && definition->block == copy.block;
     passesMergesBy_ |= isMergedHere;
     const auto arrivingFrom = [&](uint32_t i) {
-        return isMergedHere ? definition->Source(i).reg : copy.from;
+        return isMergedHere ? As<CIRPhi>(*definition).FromWay(i).reg : copy.from;
     };
     if (predecessors.Size() == 1) {
         Check(copies_.PushBack({predecessors[0], copy.to, arrivingFrom(0)}));

@@ -35,11 +35,11 @@ private:
         uint32_t from;
     };
 
-    // A source of a phi that needs a copy, and those behind it that the same copy serves.
+    // A way on which a phi needs a copy, and those behind it that the same copy serves.
     struct SValueApart
     {
         const CIRPhi* phi;
-        uint32_t source;
+        uint32_t way;
         uint32_t last;
         uint32_t value;
         uint32_t copy; // the register that the phi reads instead
@@ -90,6 +90,7 @@ private:
     HashMap<uint32_t, bool> onlyFeedPhis_;     // by the registers of constants
     Array<SCopy> copies_;                      // still to be inserted
     Array<SValueApart> apart_;                 // in the order of their phis
+    Array<SIRSource> ways_;                    // of the phi at hand
     bool passesMergesBy_ = false; // copies read a phi's sources, not its result, which may lose its readers
 };
 

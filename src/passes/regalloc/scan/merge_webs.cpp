@@ -232,19 +232,19 @@ uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
     return Ok(status_) ? added : 0;
 }
 
-bool CMergeWebs::Join(const CIRPhi& phi, uint32_t source)
+bool CMergeWebs::Join(const CIRPhi& phi, uint32_t way)
 {
     if (!Has(phi) || !Ok(status_))
         return false;
     if (webs_[phi.value].holdsRepeated)
-        if (const uint32_t known = webOf_.Get(phi.Source(source).reg);
+        if (const uint32_t known = webOf_.Get(phi.FromWay(way).reg);
             known != 0 && FindWeb(known) == FindWeb(phi.value))
             return true;
-    const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[source]);
+    const CBasicBlock& copying = CopyingBlock(*phi.block->predecessors[way]);
     if (IsBareLoopEnd(copying))
         return false;
     const uint32_t web = FindWeb(phi.value);
-    const uint32_t other = WebOfValue(phi.Source(source).reg, phi);
+    const uint32_t other = WebOfValue(phi.FromWay(way).reg, phi);
     if (other == 0 || other == web || webs_[web].count + webs_[other].count > kMostValues)
         return false;
     SCopies own;
@@ -265,22 +265,22 @@ uint32_t CMergeWebs::FindCopy(uint32_t web, const CBasicBlock& copying) const
 
 // --- Copies that are left
 
-void CMergeWebs::NameCopy(const CIRPhi& phi, uint32_t source, uint32_t name)
+void CMergeWebs::NameCopy(const CIRPhi& phi, uint32_t way, uint32_t name)
 {
-    const CBasicBlock& predecessor = *phi.block->predecessors[source];
+    const CBasicBlock& predecessor = *phi.block->predecessors[way];
     if (!Has(phi) || IsBareLoopEnd(predecessor))
         return;
     if (const uint32_t copy = FindCopy(FindWeb(phi.value), predecessor); copy != 0) {
-        values_[copy].reg = phi.Source(source).reg;
+        values_[copy].reg = phi.FromWay(way).reg;
         values_[copy].name = name;
     }
 }
 
 // One value often arrives from several breaks of a loop, or ends of nested arms, each right behind the other.
-uint32_t CMergeWebs::FindFirstCopy(const CIRPhi& phi, uint32_t source, uint32_t name) const
+uint32_t CMergeWebs::FindFirstCopy(const CIRPhi& phi, uint32_t way, uint32_t name) const
 {
-    const uint32_t web = FindWeb(phi.value), value = phi.Source(source).reg;
-    const CBasicBlock* block = phi.block->predecessors[source];
+    const uint32_t web = FindWeb(phi.value), value = phi.FromWay(way).reg;
+    const CBasicBlock* block = phi.block->predecessors[way];
     while (const CBasicBlock* const before = FindOnlyPredecessor(*block)) {
         const uint32_t earlier = FindCopy(web, *before);
         if (earlier == 0 || values_[earlier].reg != value)

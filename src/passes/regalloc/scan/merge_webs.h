@@ -80,13 +80,13 @@ public:
     static bool Has(const CIRPhi& phi) { return phi.value != 0; }
     // Whether the result can stay in the phi's register. Otherwise it is copied behind the phis.
     bool KeepsResult(const CIRPhi& phi) const { return webOf_.Get(phi.Destination(0).reg) != 0; }
-    // Lets a source share the phi's register. False when it needs a copy.
-    bool Join(const CIRPhi& phi, uint32_t source);
-    // Notes the register of a copy, for a source that needs one.
-    void NameCopy(const CIRPhi& phi, uint32_t source, uint32_t name);
+    // Lets what arrives on a way share the phi's register. False when it needs a copy.
+    bool Join(const CIRPhi& phi, uint32_t way);
+    // Notes the register of a copy, for a way that needs one.
+    void NameCopy(const CIRPhi& phi, uint32_t way, uint32_t name);
     // When all copies have names: the name of the first one that leaves the same value in the web's register
-    // up to this source, whose own copy has the given name.
-    uint32_t FindFirstCopy(const CIRPhi& phi, uint32_t source, uint32_t name) const;
+    // up to this way, whose own copy has the given name.
+    uint32_t FindFirstCopy(const CIRPhi& phi, uint32_t way, uint32_t name) const;
     ErrorCode Status() const { return status_; }
 
 private:
@@ -111,7 +111,7 @@ private:
         struct SValue
         {
             uint32_t reg = 0;
-            uint32_t source = 0;
+            uint32_t way = 0; // the first one
             bool isRepeated = false;
         };
         std::array<SValue, kMost> all;
