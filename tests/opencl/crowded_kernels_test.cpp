@@ -172,30 +172,43 @@ TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom)
     }
 }
 
-// Lanes jump from many places to one, each behind a write to a variable of its own. All components get the
-// same value. The other ways bring each variable as it is, which takes no copies there.
-TEST(OpenCLCrowdedKernels, GrowWithTheJumpsToOnePlace)
+// Lanes go from many places to one, each behind a write to a variable of its own. All components get the same
+// value. The other ways bring each variable as it is, which takes no copies there.
+TEST(OpenCLCrowdedKernels, GrowWithTheWaysToOnePlace)
 {
-    const auto countBytes = [](RenderCoreFamily family, uint32_t jumps) {
+    struct Shape
+    {
+        const char *begin, *write, *leave, *end;
+        RenderCoreFamily first;
+    };
+    static constexpr Shape kShapes[] = {
+        {"", "If.Zero r0.x\n", "Jump #0\nEndIf\n", "JumpTarget #0\n", RenderCoreFamily::FamC},
+        {"Loop\nAddInt r0.x = r0.x, -1\nBreakConditional.Zero r0.x\n", "", "ContinueConditional.Zero r0.x\n",
+         "EndLoop\n", RenderCoreFamily::FamA}};
+    const auto countBytes = [](const Shape& shape, RenderCoreFamily family, uint32_t ways) {
         std::string text = "Move r0.x = v0.x\nIntToFloat r1 = v0.x\nMove r2 = r1\n", sum;
-        for (uint32_t i = 0; i < jumps; ++i) {
+        text += shape.begin;
+        for (uint32_t i = 0; i < ways; ++i) {
             const std::string variable = "r" + std::to_string(10 + i), value = std::to_string(i + 7);
-            text += "AddInt r0.x = r0.x, -1\nIf.Zero r0.x\nAddFloat " + variable + " = r1, " + value +
-                    "\nJump #0\nEndIf\n";
+            text += std::string("AddInt r0.x = r0.x, -1\n") + shape.write + "AddFloat " + variable +
+                    " = r1, " + value + "\n" + shape.leave;
             sum += "AddFloat r2 = r2, " + variable + "\n";
         }
         KernelClient client(family);
         client.kernel->SetRequiredSimdWidth(16);
         client.DeclareItems(kLanes);
         client.kernel->DeclareTemporaryRegisters(500);
-        client.Write(text + "JumpTarget #0\n" + sum +
+        client.Write(text + shape.end + sum +
                      "AddFloat r2.x = r2.x, r2.y\nAddFloat r2.x = r2.x, r2.z\nAddFloat r2.x = r2.x, r2.w\n"
                      "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\n");
         EXPECT_TRUE(Ok(client.Compile()));
         return client.code.size();
     };
-    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
-        EXPECT_LE(countBytes(family, 160), 5 * countBytes(family, 40)) << static_cast<int>(family);
+    for (const Shape& shape : kShapes)
+        for (const RenderCoreFamily family : TestTools::kFamilies)
+            EXPECT_TRUE(family < shape.first ||
+                        countBytes(shape, family, 160) <= 5 * countBytes(shape, family, 40))
+                << shape.leave << static_cast<int>(family);
 }
 
 // How many instructions a program has when it has most of them.

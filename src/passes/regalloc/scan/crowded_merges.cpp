@@ -181,7 +181,6 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
             isWrittenHere &&
             (definition->IsPhi() ? !ShareWay(*definition, phi)
                                  : (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
-        Merge(status_, taken.Insert(value));
         return !isFree || !isPlain || !hasFew;
     };
     const uint32_t usual = FindUsualValue(phi);
@@ -190,6 +189,10 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
     for (const SArrivals::SValue& arrival : arrivals)
         if (hasFew && arrival.isRepeated && arrival.reg != usual && needsCopy(arrival.reg))
             return arrival.reg;
+    Merge(status_, taken.Insert(usual));
+    for (const SArrivals::SValue& arrival : arrivals)
+        if (arrival.isRepeated)
+            Merge(status_, taken.Insert(arrival.reg));
     return 0;
 }
 

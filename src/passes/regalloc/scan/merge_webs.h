@@ -73,7 +73,7 @@ public:
         return block.predecessors.Size() > SMergeLimits::mostWays;
     }
     // A source that arrives on several ways into such a block, if the phi can't share its register but could
-    // share that of a copy. 0: none. `taken` collects such sources of the block's phis.
+    // share that of a copy. 0: none. `taken` collects what the block's phis keep without one.
     uint32_t FindValueToCopy(const CIRPhi& phi, CSparseSet& taken);
 
     void AddMerges(CBasicBlock& block);
