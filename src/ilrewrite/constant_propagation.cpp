@@ -65,15 +65,13 @@ public:
         facts_.ForgetAll();
         switches_.Clear();
         for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
-            CShaderInstruction* il = instructions.GetInstruction(i);
-            if (!il)
-                return CShaderInstructionList::kNoInstruction;
+            CShaderInstruction& il = *instructions.GetInstruction(i);
             // Jumps come from anywhere from here on.
-            const ILOpcode opcode = il->GetHeader().opcode;
+            const ILOpcode opcode = il.GetHeader().opcode;
             if (opcode == Op::JumpConditional || opcode == Op::JumpTarget)
                 break;
             EnterInstruction(instructions, i);
-            Visit(*il);
+            Visit(il);
             Assume(instructions, i);
             if (!Ok(facts_.Status()))
                 return facts_.Status();

@@ -25,16 +25,11 @@ bool Invert(SShaderOpcodeToken& header)
 // Chooses the instructions that stay. What is dropped can leave an empty branch around it.
 ErrorCode ChooseInstructions(CShaderInstructionList& program, Array<uint32_t>& kept)
 {
-    const auto last = [&] {
-        return kept.Empty() ? ILNesting()
-                            : NestingOf(program.GetInstruction(kept.Back())->GetHeader().opcode);
-    };
+    // Within a branch, which begins with an instruction that stays so far.
+    const auto last = [&] { return NestingOf(program.GetInstruction(kept.Back())->GetHeader().opcode); };
     ErrorCode status = kept.Reserve(program.GetInstructionCount());
     for (uint32_t i = 0; Ok(status) && i < program.GetInstructionCount(); ++i) {
-        const CShaderInstruction* il = program.GetInstruction(i);
-        if (!il)
-            return CShaderInstructionList::kNoInstruction;
-        const ILNesting nesting = NestingOf(il->GetHeader().opcode);
+        const ILNesting nesting = NestingOf(program.GetInstruction(i)->GetHeader().opcode);
         if (nesting.closes == ILConstruct::If && nesting.opens == ILConstruct::None) {
             if (last().opens == ILConstruct::Else)
                 kept.PopBack();

@@ -28,13 +28,9 @@ ErrorCode ForEachInstruction(CShaderILFunction& function, Visit visit)
     CShaderInstructionList* instructions = function.GetInstructions();
     if (!instructions)
         return ErrorCode::OutOfMemory;
-    for (uint32_t i = 0; i < instructions->GetInstructionCount(); ++i) {
-        CShaderInstruction* instruction = instructions->GetInstruction(i);
-        if (!instruction)
-            return CShaderInstructionList::kNoInstruction;
-        if (const ErrorCode status = visit(*instruction); !Ok(status))
+    for (uint32_t i = 0; i < instructions->GetInstructionCount(); ++i)
+        if (const ErrorCode status = visit(*instructions->GetInstruction(i)); !Ok(status))
             return status;
-    }
     return ErrorCode::Success;
 }
 

@@ -420,12 +420,10 @@ ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporari
     constexpr uint64_t kMostComponents = 1u << 24; // of all records together
     uint32_t count = 0;
     for (uint32_t i = 0; i < program.GetInstructionCount(); ++i) {
-        const CShaderInstruction* il = program.GetInstruction(i);
-        if (!il)
-            return CShaderInstructionList::kNoInstruction;
-        if (il->GetHeader().opcode == Op::JumpTarget)
+        const Op opcode = program.GetInstruction(i)->GetHeader().opcode;
+        if (opcode == Op::JumpTarget)
             return ErrorCode::Success;
-        count += HasLoopRecord(il->GetHeader().opcode);
+        count += HasLoopRecord(opcode);
     }
     if (count == 0 || uint64_t{count} * temporaries * kChannelCount > kMostComponents)
         return ErrorCode::Success;

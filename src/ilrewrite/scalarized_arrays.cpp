@@ -91,11 +91,6 @@ private:
 
 } // namespace
 
-ErrorCode ScalarizeConstantIndexedTemps(SShaderILState& program)
-{
-    if (!program.use.indexesTemporaries && !program.use.offsetsTemporaries)
-        return ErrorCode::Success;
-    return ArrayScalarizer(program).Run();
-}
+ErrorCode ScalarizeConstantIndexedTemps(SShaderILState& program) { return ArrayScalarizer(program).Run(); }
 
 } // namespace OXA

@@ -136,8 +136,7 @@ private:
         state_ = {};
         changes_ = false;
         for (uint32_t i = 0; i < count && Ok(status); ++i)
-            status = instructions->GetInstruction(i) ? Classify(*instructions, i)
-                                                     : CShaderInstructionList::kNoInstruction;
+            status = Classify(*instructions, i);
         if (!Ok(status) || !changes_)
             return status;
         return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {

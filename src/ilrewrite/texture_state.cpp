@@ -56,11 +56,9 @@ private:
     void ForEach(Visit visit)
     {
         for (uint32_t i = 0; i < source_.GetInstructionCount() && emit_; ++i) {
-            const CShaderInstruction* il = source_.GetInstruction(i);
-            if (!il)
-                return emit_.Check(CShaderInstructionList::kNoInstruction);
-            emit_.InPlaceOf(*il);
-            visit(*il);
+            const CShaderInstruction& il = *source_.GetInstruction(i);
+            emit_.InPlaceOf(il);
+            visit(il);
         }
     }
 

@@ -69,13 +69,9 @@ public:
         emit_.Check(source_.Unpack());
         DeclarePlanes();
         for (uint32_t i = 0; i < source_.GetInstructionCount() && emit_; ++i) {
-            const CShaderInstruction* il = source_.GetInstruction(i);
-            if (!il) {
-                emit_.Check(CShaderInstructionList::kNoInstruction);
-                break;
-            }
-            emit_.InPlaceOf(*il);
-            ReadsColor(il->GetHeader()) ? Write(*il) : emit_.Copy(*il);
+            const CShaderInstruction& il = *source_.GetInstruction(i);
+            emit_.InPlaceOf(il);
+            ReadsColor(il.GetHeader()) ? Write(il) : emit_.Copy(il);
         }
         return emit_.Status();
     }

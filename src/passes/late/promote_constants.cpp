@@ -102,14 +102,11 @@ ErrorCode CPromoteConstantsPass::CountUse(uint32_t value, bool mayNegate)
 
 bool CPromoteConstantsPass::Choose()
 {
-    for (const RefPtr<CIRFunction>& function : program.functions) {
-        if (!function)
-            continue;
+    for (const RefPtr<CIRFunction>& function : program.functions)
         for (const CBasicBlock& block : function->flowGraph->Blocks())
             for (const CIRInstruction& ir : block.Instructions())
                 if (!Check(CountUses(ir)))
                     return false;
-    }
     if (const uint32_t* zero = places_.Find(0))
         found_[*zero].uses += comparesWithZero_;
     const uint32_t fewest = std::max(program.options[CompileOption::ConstantPromotionMinimum], 1u);
