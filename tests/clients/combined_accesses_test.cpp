@@ -56,6 +56,17 @@ constexpr Case kCases[] = {
      "MaximumInt r2.x = r2.x, 0 \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
      "LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
      2, 1},
+    {"reads at products of small numbers",
+     "And r2.y = v0.x, 7 \n MultiplyInt null, r2.x = r2.y, 8 \n MultiplyUInt null, r2.y = r2.y, 4 \n"
+     "AddInt r2.x = r2.x, r2.y \n AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n"
+     "LoadRaw r1.y = r2.y, u0.x \n StoreRaw u1.xy = r0.x, r1",
+     1, 1},
+    {"reads where a loop has counted to",
+     "Move r2.x = 0 \n Move r2.y = 0 \n Loop \n CompareInt.GreaterEqual r2.z = r2.y, v0.x \n"
+     "BreakConditional.NonZero r2.z \n AddInt r2.x = r2.x, 4 \n AddInt r2.y = r2.y, 1 \n EndLoop \n"
+     "AddInt r2.y = r2.x, 4 \n LoadRaw r1.x = r2.x, u0 \n LoadRaw r1.y = r2.y, u0.x \n"
+     "StoreRaw u1.xy = r0.x, r1",
+     1, 1},
     {"reads too far apart",
      "LoadRaw r1.x = r0.x, u0 \n AddInt r0.y = r0.x, 16 \n LoadRaw r1.y = r0.y, u0.x \n"
      "StoreRaw u1.xy = r0.x, r1",
@@ -216,6 +227,13 @@ TEST(CombinedAccesses, ReachTheFrontFromTheEndOfAllAddresses)
                [](uint32_t i, uint32_t f) { return i * f; }},
           Case{"MultiplyAddUInt r1.x = r0.w, 12, 0", 0x15555555, [](uint32_t, uint32_t f) { return 12 * f; }},
           Case{"MultiplyAddUInt r1.x = r0.w, 20, 0", 0xCCCCCCC, [](uint32_t, uint32_t f) { return 20 * f; }},
+          Case{"MultiplyInt null, r1.x = r0.w, 12", 0x15555555, [](uint32_t, uint32_t f) { return 12 * f; }},
+          Case{"MultiplyUInt null, r1.x = v0.x, r0.w", 0xFFFFFFFC,
+               [](uint32_t i, uint32_t f) { return i * f; }},
+          Case{"MinimumInt r1.x = r0.w, 4", 0xFFFFFFFC, [](uint32_t, uint32_t f) { return f; }},
+          Case{"Move r1.x = 8\nLoop\nCompareInt.Equal r2.x = r1.x, r0.w\n"
+               "BreakConditional.NonZero r2.x\nMinimumInt r1.x = r1.x, 4\nAddInt r1.x = r1.x, -4\nEndLoop",
+               0xFFFFFFFC, [](uint32_t, uint32_t f) { return f; }},
           Case{"And r1.x = r0.w, 1073741823\nAddInt r1.x = r1.x, r1.x\nAddInt r1.x = r1.x, r1.x", ~0u,
                [](uint32_t, uint32_t f) { return (f & 0x3FFFFFFF) * 4; }},
           Case{"MaximumInt r1.x = r0.w, 0\nAddInt r1.x = r1.x, r1.x", 0x7FFFFFFE,

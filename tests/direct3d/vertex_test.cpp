@@ -65,6 +65,26 @@ TEST_P(Direct3DVertex, ReadsBuffersAndConstantsOfItsOwn)
     EXPECT_EQ(RunProgram(program), (Vec4{12, 24, 36, 48}));
 }
 
+// One after the other, as compilers write them.
+TEST_P(Direct3DVertex, ReadsDwordsOfAnElement)
+{
+    constexpr uint32_t kStride = 16, kSlot = 2;
+    BytecodeProgram program = Begin();
+    program.Add(Opcode::DclResourceStructured, {MakeOperand(Resource, 0, {kSlot})}, {.words = {kStride}});
+    program.Add(Opcode::FToU, {Masked(Temp, 1, 1), Selected(Input, 0, 0)});
+    program.Add(Opcode::Mov, {kR0, Immediate({0, 0, 0, 9})});
+    for (uint32_t c = 0; c < 3; ++c)
+        program.Add(Opcode::LdStructured, {Masked(Temp, 0, 1 << c), Selected(Temp, 1, 0), Immediate(4 * c),
+                                           Swizzled(Resource, kSlot, 0)});
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)});
+    std::vector<uint32_t> dwords;
+    for (const float number : {0, 0, 0, 0, 10, 11, 12, 13})
+        dwords.push_back(std::bit_cast<uint32_t>(number));
+    dwords.resize(24); // for the second vertex
+    client.surfaces[kFirstResource + kSlot] = Surface::Structured(dwords, kStride);
+    EXPECT_EQ(RunProgram(program), (Vec4{10, 11, 12, 9}));
+}
+
 // Of any buffer, and of any register that is chosen.
 TEST_P(Direct3DVertex, TakesIndicesFromBuffers)
 {
@@ -217,6 +237,72 @@ TEST_P(Direct3DVertex, CallsMethodsThatOnlyChooseValues)
     for (const auto& [method, expected] : {std::pair{0u, 10.0f}, {1u, 12.0f}}) {
         ChooseMethod(client, SHADER_TYPE::Vertex, *client.output, method);
         EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[0], expected);
+    }
+}
+
+// So that one call behind the first one does for all of them.
+TEST_P(Direct3DVertex, CallsMethodsThatEndWithTheSameCall)
+{
+    constexpr uint32_t kInterfaces = 3;
+    BytecodeProgram program = Begin();
+    for (uint32_t body = 0; body < 2 * kInterfaces; ++body)
+        program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
+    for (uint32_t table = 0; table < 2 * kInterfaces; ++table)
+        program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table}});
+    for (uint32_t i = 0; i < kInterfaces; ++i)
+        DeclareInterface(program, i, 1, {2 * i, 2 * i + 1});
+    program.Add(Opcode::Mov, {kR0, Immediate({3, 3, 3, 3})});
+    CallMethod(program);
+    program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+    for (uint32_t body = 0; body < 2 * kInterfaces; ++body) {
+        program.Add(Opcode::Label, {MakeOperand(FunctionBody, 0, {body})});
+        program.Add(body % 2 ? Opcode::Mul : Opcode::Add, {kR0, Swizzled(Temp, 0), Immediate({2, 2, 2, 2})});
+        if (const uint32_t next = body / 2 + 1; next < kInterfaces)
+            CallMethod(program, 0, next);
+        program.Add(Opcode::Ret);
+    }
+    ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+    for (uint32_t choice = 0; choice < 1 << kInterfaces; ++choice) {
+        std::vector<uint32_t> tables;
+        float expected = 3;
+        for (uint32_t i = 0; i < kInterfaces; ++i) {
+            const bool isProduct = (choice >> i & 1) != 0;
+            tables.push_back(2 * i + isProduct);
+            expected = isProduct ? expected * 2 : expected + 2;
+        }
+        ChooseMethods(client, SHADER_TYPE::Vertex, *client.output, tables);
+        EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[0], expected) << choice;
+    }
+}
+
+// The 33rd call within one another does nothing, whether it leads to a function or to a method.
+TEST_P(Direct3DVertex, CallsMethodsNoDeeperThanFunctions)
+{
+    constexpr uint32_t kFunctions = 36, kMostCalls = 32;
+    for (const uint32_t caller : {kMostCalls - 2, kMostCalls - 1}) {
+        BytecodeProgram program = Begin();
+        DeclareMethods(program);
+        program.Add(Opcode::Mov, {kR0, Immediate({1, 1, 1, 1})});
+        program.Add(Opcode::Mov, {Masked(Temp, 1), Immediate({0, 0, 0, 0})});
+        for (const uint32_t first : {caller, 0u}) // with calls to spare, and without
+            program.Add(Opcode::Call, {MakeOperand(Label, 0, {first})});
+        program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)});
+        program.Add(Opcode::Mov, {Masked(Output, 1, 2), Selected(Temp, 1, 0)}).Add(Opcode::Ret);
+        for (uint32_t i = 0; i < kFunctions; ++i) {
+            program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
+            program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Immediate({1, 1, 1, 1})});
+            if (i == caller)
+                CallMethod(program);
+            if (i + 1 < kFunctions)
+                program.Add(Opcode::Call, {MakeOperand(Label, 0, {i + 1})});
+            program.Add(Opcode::Ret);
+        }
+        AddMethods(program);
+        ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
+        ChooseMethod(client, SHADER_TYPE::Vertex, *client.output, 0); // which doubles the number
+        const Vec4 result = client.Run().registers[0].at(kHeaderRows + 1);
+        EXPECT_EQ(result[0], caller + 2 <= kMostCalls ? 4 : 2);
+        EXPECT_EQ(result[1], kMostCalls + kFunctions - caller);
     }
 }
 

@@ -311,6 +311,7 @@ TEST(OpenGLPixel, DiscardedPixelsWriteNothing)
     };
     const Case cases[] = {
         {"DiscardCompareFloat.Less v0.x, 1.0", [](float x) { return x < 1; }},
+        {"If.Zero v0.x\nDiscard.NonZero -1\nEndIf", [](float x) { return x == 0; }},
         {"DiscardCompareFloat.NotEqual v0.x, 0.0", [](float x) { return x != 0; }},
         {"DiscardCompareInt.Greater v0.x, 0", [](float x) { return x > 0; }},
         {"Discard.Zero v0.x", [](float x) { return x == 0; }},
@@ -392,6 +393,63 @@ TEST(OpenGLPixel, ChosenTexturesKeepTheirChannels)
                 for (const PixelWrite& write : client.Run(0))
                     EXPECT_THAT(write.color, testing::Each(0)) << write.pixel;
             }
+}
+
+// Each sampler says how coordinates leave the texture, and an index chooses one.
+TEST(OpenGLPixel, GathersOfIntegersGoByTheChosenSampler)
+{
+    constexpr uint32_t kSamplers = 4;
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        for (uint32_t chosen = 0; chosen < kSamplers; ++chosen)
+            for (const std::string texture : {"t1", "t0[r0.y]"}) {
+                SCOPED_TRACE(testing::Message()
+                             << static_cast<int>(family) << ", " << texture << ", sampler " << chosen);
+                PixelClient client(family);
+                PixelClient::InputState state;
+                for (uint32_t i = 0; i < kSamplers; ++i) {
+                    client.program->DeclareResource(i, SHADER_RESOURCE_TYPE::Texture2D,
+                                                    SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger);
+                    client.units.textures[TestTools::kFirstTexture + i] = {.size = {64u >> i, 32u >> i, 1}};
+                    client.program->DeclareSampler(i, {});
+                    state.common.wrapModes[0][i] = state.common.wrapModes[1][i] = i;
+                }
+                client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+                for (const uint32_t reg : {0, 1}) {
+                    client.program->DeclareConstantRegister(reg);
+                    client.program->DeclareTemporaryRegister(reg);
+                }
+                client.Write("Move r0 = c0\nGather.2D r0 = c1, " + texture +
+                             ", s0[r0.x].y\nGather.2D r1 = c1, t1, s" + std::to_string(chosen) +
+                             ".y\nExclusiveOr o0 = r0, r1");
+                ASSERT_TRUE(client.Compile(&state));
+                client.constants[0] = {std::bit_cast<float>(chosen), std::bit_cast<float>(1)};
+                client.constants[1] = {1.01f, -0.02f};
+                for (const PixelWrite& write : client.Run(0))
+                    EXPECT_THAT(write.color, testing::Each(0)) << write.pixel;
+            }
+}
+
+// The first generation's kernels write it themselves.
+TEST(OpenGLPixel, ChannelsThatAreOneHaveTheTypeOfTheTexture)
+{
+    constexpr uint32_t kOnes = 1 << 12 | 5 << 9 | 5 << 6 | 5 << 3 | 5;
+    for (const auto& [data, one] : {std::pair{SHADER_RESOURCE_RETURN_TYPE::Float, 0x3F800000u},
+                                    {SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, 1},
+                                    {SHADER_RESOURCE_RETURN_TYPE::SignedInteger, 1}})
+        for (const char* read : {"LoadTexel.2D r0 = r0, t0", "Gather.2D r0 = r0, t0, s0.x"}) {
+            PixelClient client(RenderCoreFamily::FamA);
+            client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D, data);
+            client.program->DeclareSampler(0, {});
+            client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
+            client.program->DeclareTemporaryRegister(0);
+            client.Write(std::string("Move r0 = 0\n") + read + "\nMove o0 = r0");
+            PixelClient::InputState state;
+            state.common.textureSwizzles[0] = kOnes;
+            ASSERT_TRUE(client.Compile(&state));
+            client.units.textures[TestTools::kFirstTexture] = {};
+            for (const PixelWrite& write : client.Run(0))
+                EXPECT_THAT(write.color, testing::Each(one)) << read;
+        }
 }
 
 // Some chips write a colour right where the sample finds it. Its header leads to samplers behind the first

@@ -44,6 +44,39 @@ const Row kPrograms[] = {
         MaximumUInt r6 = r5, r4
         AddInt r5 = |r6|, 1
         ShiftRightInt r4 = r5, |r6|)"},
+    {"sizes of maxima", R"(
+        MaximumInt r5 = r4, 3
+        MoveInt r5 = |r5|
+        MaximumInt r6 = r4, -3
+        MoveInt r6 = |r6|
+        MaximumFloat r1 = r0, (1.0, 2.0, 0.5, 4.0)
+        Move r2 = |r1|
+        MaximumFloat r1 = r0, (1.0, -2.0, 0.5, 4.0)
+        Move r3 = |r1|)"},
+    {"sizes of products in sums", R"(
+        MultiplyFloat r0.xy = r1, r2
+        AddFloat r0.xy = |r0|, r3)"},
+    {"a comparison of floats chooses integers with signs", R"(
+        CompareFloat.Less r6.x = r0.x, 0
+        If.NonZero r6.x
+            MoveInt r5 = -r4
+        Else
+            MoveInt r5 = r4
+        EndIf)"},
+    {"loops that count to 0, and from 0", R"(
+        MoveInt r4.x = -6
+        Loop
+            AddInt r4.x = r4.x, 2
+            BreakConditional.Zero r4.x
+            AddInt r5 = r5, r4.x
+        EndLoop
+        Move r0.x = 0
+        Loop
+            AddFloat r0.x = r0.x, 1.0
+            CompareFloat.GreaterEqual r4.y = r0.x, 5.0
+            BreakConditional.NonZero r4.y
+            AddInt r6 = r6, 3
+        EndLoop)"},
     {"constants", R"(
         AddFloat r0 = c0, c1.wzyx
         AddFloat r1 = c3, c2.x
@@ -926,6 +959,27 @@ TEST(Programs, LeaveLoopsThatAreLongerThanBranchesReach)
                         {"nest", nest.c_str()}};
     for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
         ExpectSoundPrograms(stage, rows, 3, kReach);
+}
+
+// Each of them decides about all that stands before it in the loop.
+TEST(Programs, GoOnFromManyPlacesOfALoop)
+{
+    constexpr uint32_t kContinues = 90;
+    std::string loop = R"(
+        And r4 = r4, 127
+        Loop
+        BreakConditional.Zero r4.x
+        AddInt r4.x = r4.x, -1
+        MoveInt r5.z = c4.x
+)";
+    for (uint32_t i = 0; i < kContinues; ++i)
+        loop += "CompareInt.Equal r5.w = r4.x, " + std::to_string(i) +
+                (i == kContinues - 20 ? "\nBreakConditional" : "\nContinueConditional") +
+                ".NonZero r5.w\nAddInt r6 = r6.yzwx, " + std::to_string(i) + "\nAddInt r5.z = r5.z, c4.y\n";
+    loop += "AddInt r6 = r6, r5.z\nEndLoop";
+    const Row rows[] = {{"continues", loop.c_str()}};
+    for (const SHADER_TYPE stage : {SHADER_TYPE::Vertex, SHADER_TYPE::Pixel})
+        ExpectSoundPrograms(stage, rows);
 }
 
 // No step of the pipeline counts on another one that compiles may leave out.
