@@ -291,7 +291,7 @@ TEST_P(Direct3DVertex, CallsMethodsNoDeeperThanFunctions)
         for (uint32_t i = 0; i < kFunctions; ++i) {
             program.Add(Opcode::Label, {MakeOperand(Label, 0, {i})});
             program.Add(Opcode::Add, {Masked(Temp, 1), Swizzled(Temp, 1), Immediate({1, 1, 1, 1})});
-            if (i == caller)
+            for (uint32_t call = 0; call < 2 && i == caller; ++call)
                 CallMethod(program);
             if (i + 1 < kFunctions)
                 program.Add(Opcode::Call, {MakeOperand(Label, 0, {i + 1})});
@@ -301,7 +301,7 @@ TEST_P(Direct3DVertex, CallsMethodsNoDeeperThanFunctions)
         ASSERT_TRUE(client.CompileVertexShader(program.Tokens()));
         ChooseMethod(client, SHADER_TYPE::Vertex, *client.output, 0); // which doubles the number
         const Vec4 result = client.Run().registers[0].at(kHeaderRows + 1);
-        EXPECT_EQ(result[0], caller + 2 <= kMostCalls ? 4 : 2);
+        EXPECT_EQ(result[0], caller + 2 <= kMostCalls ? 16 : 4);
         EXPECT_EQ(result[1], kMostCalls + kFunctions - caller);
     }
 }

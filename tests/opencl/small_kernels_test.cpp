@@ -154,6 +154,37 @@ TEST(OpenCLSmallKernels, ComputeWithTheWordsOfWideIntegers)
             EndLoop
             Move r0.yzw = 0)",
          [](const Numbers& in) { return Numbers{in[0] + in[2] + (in[0] & 7) * in[0]}; }},
+        {"constants in a loop", R"(
+            Move r4.xy = (3, 0, 0, 0)
+            AddInt64 r5.xy = r4.xy, (2, 0, 0, 0)
+            And r3.x = r2.x, 7
+            Loop
+                BreakConditional.Zero r3.x
+                AddInt r3.x = r3.x, -1
+                Or64 r5.xy = r5.xy, r4.xy
+                ShiftLeft64 r5.xy = r5.xy, 1
+                And64 r5.xy = r5.xy, (65535, 0, 0, 0)
+            EndLoop
+            Move r0.xy = r5.xy
+            AddInt64 r0.zw = r5.xyxy, r2.xyzw)",
+         [](const Numbers& in) {
+             uint64_t value = 5;
+             for (U i = 0; i < (in[0] & 7); ++i)
+                 value = (value | 3) << 1 & 0xFFFF;
+             const uint64_t sum = value + Pair(in[2], in[3]);
+             return Words(value, static_cast<U>(sum), static_cast<U>(sum >> 32));
+         }},
+        {"constants in an arm", R"(
+            And r3.x = r2.x, 1
+            AddInt64 r4.xy = (5, 0, 0, 0), (7, 0, 0, 0)
+            If.NonZero r3.x
+                SubtractUInt64 r4.xy = (70, 1, 0, 0), (7, 0, 0, 0)
+            EndIf
+            ExclusiveOr64 r0.xy = r4.xy, (255, 0, 0, 0)
+            Move r0.zw = r4.xyxy)",
+         [](const Numbers& in) {
+             return in[0] & 1 ? Numbers{63 ^ 255, 1, 63, 1} : Numbers{12 ^ 255, 0, 12, 0};
+         }},
         {"bits that come from the other word", R"(
             UIntToInt64 r4.xy = r2.x
             ShiftLeft64 r4.xy = r4.xy, 8
