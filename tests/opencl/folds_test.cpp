@@ -143,7 +143,10 @@ private:
                                               : SourceText(info.data[s], component));
         result.readsHalf = text.find("half ", sources) != std::string::npos;
         gives.push_back(result);
-        text += "\nOr r6." + std::string(1, "xyzw"[component]) + " = " + ResultText(component) + ", 0\n";
+        // What is rounded in a mode of its own is the same float for all that read it.
+        const bool isRounded = opcode != Op::MoveFloat && NameOf(opcode).starts_with("MoveFloat") && Chance();
+        text += (isRounded ? "\nMoveFloat r6." : "\nOr r6.") + std::string(1, "xyzw"[component]) + " = " +
+                ResultText(component) + (isRounded ? "\n" : ", 0\n");
     }
     std::string SourceText(ILData data, uint32_t component)
     {
@@ -162,11 +165,11 @@ private:
 };
 
 std::vector<uint32_t> ResultsOf(const Chain& chain, RenderCoreFamily family, OPTIMIZER_LEVEL level,
-                                bool areKnown)
+                                uint32_t width, bool areKnown)
 {
     KernelClient client(family);
     client.level = level;
-    client.kernel->SetRequiredSimdWidth(8);
+    client.kernel->SetRequiredSimdWidth(width);
     client.DeclareItems(areKnown ? 1 : kItems);
     client.kernel->DeclareUAVRaw(1, false);
     client.kernel->DeclareTemporaryRegisters(7);
@@ -200,8 +203,8 @@ bool IsNotANumber(uint32_t value, const Result& result)
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     const Chain chain(seed);
-    const std::vector<uint32_t> known = ResultsOf(chain, family, level, true),
-                                computed = ResultsOf(chain, family, level, false);
+    const std::vector<uint32_t> known = ResultsOf(chain, family, level, 8u << seed % 3, true),
+                                computed = ResultsOf(chain, family, level, 8u << seed % 3, false);
     if (known.size() != computed.size())
         return "no kernel for\n" + chain.text;
     for (uint32_t i = 0; i < known.size(); ++i) {

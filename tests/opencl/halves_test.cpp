@@ -89,19 +89,21 @@ TEST(OpenCLHalves, AreStoredAsConversionsGiveThem)
     }
 }
 
+// What operations make of these numbers, if only 16 bits are left of them.
+constexpr float kNumbers[] = {4099, -4099, 4097, -4097};
+constexpr std::pair<const char*, std::array<float, 4>> kRounded[] = {
+    {"MoveFloatTowardZero", {4096, -4096, 4096, -4096}},
+    {"MoveFloatRoundMode0", {4100, -4100, 4096, -4096}},
+    {"MoveFloatRoundMode1", {4100, -4096, 4100, -4096}},
+    {"MoveFloatRoundMode2", {4096, -4100, 4096, -4100}},
+    {"IntToFloatTowardZero", {4096, -4096, 4096, -4096}},
+    {"IntToFloatRoundMode1", {4100, -4096, 4100, -4096}},
+};
+
 // As the program asks for it, whatever the precision that its chip computes with.
 TEST(OpenCLHalves, AreStoredAsTheyWereRounded)
 {
-    constexpr float kNumbers[] = {4099, -4099, 4097, -4097};
-    constexpr std::pair<const char*, std::array<float, 4>> kCases[] = {
-        {"MoveFloatTowardZero", {4096, -4096, 4096, -4096}},
-        {"MoveFloatRoundMode0", {4100, -4100, 4096, -4096}},
-        {"MoveFloatRoundMode1", {4100, -4096, 4100, -4096}},
-        {"MoveFloatRoundMode2", {4096, -4100, 4096, -4100}},
-        {"IntToFloatTowardZero", {4096, -4096, 4096, -4096}},
-        {"IntToFloatRoundMode1", {4100, -4096, 4100, -4096}},
-    };
-    for (const auto& [move, expected] : kCases) {
+    for (const auto& [move, expected] : kRounded) {
         SCOPED_TRACE(move);
         ForEachClient([&](PointerClient& client) {
             client.kernel->DeclareUAVRaw(0, false);
@@ -123,6 +125,31 @@ TEST(OpenCLHalves, AreStoredAsTheyWereRounded)
             }
             client.Bind(0, values);
             client.mayCopyUndefined = true; // beside halves
+            client.Run({1, 1, 1});
+            EXPECT_EQ(client.Contents(0), results);
+        });
+    }
+}
+
+// Numbers that are known when the kernel is compiled, too.
+TEST(OpenCLHalves, OfConstantsAreRoundedAsTheProgramAsks)
+{
+    for (const auto& [move, expected] : kRounded) {
+        SCOPED_TRACE(move);
+        const std::string numbers =
+            move[0] == 'I' ? "(4099, -4099, 4097, -4097)" : "(4099.0, -4099.0, 4097.0, -4097.0)";
+        ForEachClient([&](PointerClient& client) {
+            if (client.family < RenderCoreFamily::FamC) // which compute with whole floats only
+                return;
+            client.kernel->DeclareUAVRaw(0, false);
+            client.Write("AddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, 16, 0\n" +
+                         AddOffset(client, "r2.x") + move + " half r3 = " + numbers +
+                         "\nMoveFloat r1 = half r3\nStoreElement u0 = r0.xy, r1, 0");
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            std::vector<uint32_t> results;
+            for (uint32_t i = 0; i < 4 * 64; ++i)
+                results.push_back(std::bit_cast<uint32_t>(expected[i % 4]));
+            client.Bind(0, std::vector<uint32_t>(results.size()));
             client.Run({1, 1, 1});
             EXPECT_EQ(client.Contents(0), results);
         });

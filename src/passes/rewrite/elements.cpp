@@ -276,7 +276,8 @@ bool IsNarrowConstant(const CRewritePass& pass, const CIRInstruction& ir)
         return source.elementSelected && source.element == 0 && !source.elementScaled &&
                source.packing == Packing::Word && !source.halfStride;
     };
-    if (ir.opcode != ScalarMove || ir.width != kElements || !ir.noMask || ir.IsPredicated() ||
+    // What the program rounds in a mode of its own is left to the chip.
+    if (ir.opcode != ScalarMove || ir.width != kElements || !ir.noMask || ir.IsPredicated() || ir.precise ||
         !ir.Source(0).isImmediate || ir.Destination(0).packing != Packing::Word ||
         ir.Destination(0).saturate || ir.Destination(0).halfStride ||
         (IsFloat(ir.Destination(0).type) && !pass.PrefersHalfFloats()))
