@@ -2,6 +2,7 @@
 #include "frontend/compute_client.h"
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/kernel_client.h"
+#include "shared/vertex_compile.h"
 
 #include <algorithm>
 
@@ -550,6 +551,49 @@ TEST(CombinedAccesses, ReadByRowsOfNarrowGroups)
                 EXPECT_EQ(client.Buffer(1).Dword(i), expected) << i;
             }
         });
+}
+
+// --- Buffers and textures of vertex shaders
+
+size_t BytesOfVertices(RenderCoreFamily family, bool isVec4, bool pairsVectors, const std::string& text)
+{
+    TestTools::VertexCompile vertex(family);
+    if (isVec4)
+        vertex.KeepOnVec4Path();
+    CVertexShader& shader = *vertex.shader;
+    constexpr auto kOption = static_cast<uint32_t>(CompileOption::PairSimd8Loads);
+    EXPECT_TRUE(Ok(shader.SetCompileOption(kOption, pairsVectors)));
+    shader.bindings.hasLayout = true;
+    shader.bindings.layout.firstConstantBuffer = shader.bindings.layout.lastConstantBuffer = 16;
+    shader.bindings.layout.firstResource = shader.bindings.layout.lastResource = 32;
+    shader.program->DeclareConstantBuffer(0);
+    shader.program->DeclareResource(0, {SHADER_RESOURCE_TYPE::Texture3D, SHADER_RESOURCE_RETURN_TYPE::Float});
+    shader.DeclareInput(0, SHADER_USAGE::None, SHADER_MASK::XYZW);
+    shader.DeclareOutput(0, SHADER_USAGE::Position, SHADER_MASK::XYZW);
+    for (uint32_t temporary = 0; temporary < 2; ++temporary)
+        shader.program->temporaries->Declare(temporary);
+    TestTools::ParseIL(text, *shader.program->mainProgram);
+    EXPECT_EQ(vertex.Compile(), ErrorCode::Success);
+    return vertex.Kernel().size();
+}
+
+TEST(CombinedAccesses, ShortenVertexShaders)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        SCOPED_TRACE(static_cast<int>(family));
+        // A texel whose place is computed in two ways
+        const std::string place = "AddInt r0 = v0, 3 \n LoadTexel r0 = r0, t0 \n ";
+        EXPECT_EQ(BytesOfVertices(family, true, false,
+                                  place + "AddInt r1 = v0, 1 \n AddInt r1 = r1, 2 \n "
+                                          "LoadTexel r1 = r1, t0 \n AddFloat o0 = r0, r1"),
+                  BytesOfVertices(family, true, false, place + "AddFloat o0 = r0, r0"));
+        // Two vectors of a buffer, if the client asks for such pairs
+        const std::string vectors = "Move r0 = cb0[v0.x] \n AddFloat o0 = r0, cb0[v0.x+3]";
+        if (family >= RenderCoreFamily::FamC) {
+            EXPECT_LT(BytesOfVertices(family, false, true, vectors),
+                      BytesOfVertices(family, false, false, vectors));
+        }
+    }
 }
 
 } // namespace

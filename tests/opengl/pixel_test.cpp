@@ -33,6 +33,9 @@ TEST(OpenGLPixel, InterpolatesInputs)
         client.inputs[3] = {Plane{5, 5, 100}, Plane{5, 5, 200}, Plane{5, 5, 300}, Plane{5, 5, 400}};
     };
     ForEachKernel(write, [](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+        // What the program reads of each input, in the order of their declarations.
+        const std::span read(client.output->core->common.secondInputChannels);
+        EXPECT_THAT(read.first(4), testing::ElementsAre(0b1111, 0b0001, 0b1111, 0));
         EXPECT_EQ(pixels.size() % 8, 0u);
         for (const PixelWrite& pixel : pixels) {
             Vec4 expected;
