@@ -413,10 +413,8 @@ TEST(CombinedAccesses, ReadWhatIsTheSameForAllLanes)
                         expected = 3 * expected + value;
                     EXPECT_EQ(client.Buffer(1).Dword(i), expected);
                 }
-                // A wide dispatch asks once for both of its halves, but brings no more than a lane may want.
-                const uint32_t threads = kItems / client.width;
-                const uint32_t reads = client.width == 32 ? (count + 3) / 4 : 1;
-                EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), threads * reads);
+                // A wide dispatch asks once for both of its halves.
+                EXPECT_EQ(std::ranges::count_if(client.units.messages, ReadsMemory), kItems / client.width);
             });
 }
 
