@@ -19,7 +19,7 @@ constexpr uint32_t kFirstColor = 2;
 constexpr uint32_t kFirstTextureCoordinate = 5;
 constexpr uint32_t kPosition = 0, kFirstNamedInput = 2, kFrontFacing = 12;
 constexpr uint32_t kNamedInputs = 10;
-constexpr uint32_t kFogInput = 4;
+constexpr uint32_t kFogInput = 4, kUnnamedInput = 1; // no program has a name for the second
 
 constexpr uint32_t kColors = 4; // that leave
 constexpr uint32_t kDepthOutput = 7;
@@ -179,17 +179,10 @@ void PixelTranslator::DeclareNamedInput(const Instruction& instruction)
 // Fog by a factor of the vertices needs it, whether or not the program reads it.
 void PixelTranslator::DeclareFogInput()
 {
-    constexpr uint32_t kLastFogInput = 19;
     const CShaderInputDecl& inputs = *program_.inputs;
-    const auto isFree = [&](uint32_t reg) { return !inputs.IsDeclared(reg); };
     if (FindUsage(inputs, SHADER_USAGE::FogFactor))
         return;
-    uint32_t reg = kFogInput;
-    if (!isFree(reg))
-        for (reg = 1; reg <= kLastFogInput && !isFree(reg); ++reg)
-            ;
-    if (reg > kLastFogInput)
-        return Refuse();
+    const uint32_t reg = inputs.IsDeclared(kFogInput) ? kUnnamedInput : kFogInput;
     pixelShader_.DeclareInput(reg, SHADER_USAGE::FogFactor, SHADER_MASK::X, 0, Mode::Linear);
 }
 
