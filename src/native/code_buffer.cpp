@@ -83,8 +83,6 @@ ErrorCode CNativeCode::IsolateLastInstruction()
 ErrorCode CNativeCode::InsertBefore(std::span<const uint32_t> places, const SNativeInstruction& instruction,
                                     bool branchesSkip)
 {
-    if (places.empty())
-        return ErrorCode::Success;
     const uint32_t oldCount = Count();
     if (!bytes_.Allocate(static_cast<uint32_t>(places.size_bytes() / sizeof(uint32_t) * sizeof instruction)))
         return ErrorCode::OutOfMemory;

@@ -59,7 +59,7 @@ CPipelineRun::CPipelineRun(CIRProgram& program, const SPipelineRequest& request,
                    CompileOption::SinkInstructions, CompileOption::RemoveUnreachable});
     if (isVec4 || simdMode < 16)
         switchOff({CompileOption::SplitWideInstructions});
-    if (simdMode == 4 && (stage == SHADER_TYPE::Geometry || stage == SHADER_TYPE::Hull))
+    if (simdMode == 4) // of geometry shaders that work on one object
         switchOff({CompileOption::LinkBlocks});
 }
 

@@ -80,8 +80,6 @@ void ReadSystemValue(Vec4Operation& op, ILRegister kind, uint32_t into)
         return move({op.context.primitiveId(), SShaderSwizzle::XXXX}, IRDataType::F32);
     case ILRegister::OutputControlPointID:
         return move({op.context.controlPointId(), SShaderSwizzle::XXXX}, IRDataType::S32);
-    case ILRegister::ForkInstanceID:
-    case ILRegister::JoinInstanceID:
     case ILRegister::GeometryInstanceID:
         return move({op.context.instanceId(), SShaderSwizzle::XXXX}, IRDataType::F32);
     case ILRegister::DomainPoint:

@@ -57,8 +57,6 @@ std::optional<uint32_t> FindOnlyBuffer(const ScalarOperation& op, ILRegister mem
         return {}; // which is how null is found
     if (memory == ILRegister::ConstantBuffer)
         return BindingOfOnly(op, memory, *program.constantBuffers);
-    if (isRead && program.uavs->GetCount() == 0)
-        return BindingOfOnly(op, ILRegister::Resource, *program.resources);
     if (isRead && program.resources->GetCount() != 0)
         return {};
     return BindingOfOnly(op, ILRegister::UAV, *program.uavs);
