@@ -233,13 +233,21 @@ TEST(OpenCL, RowsOfOneThreadBranchApart)
         });
 }
 
-// Hundreds of functions that each call the next one have no registers for all their ways back. The hardware
-// passes over the calls that would go too deep.
-TEST(OpenCL, FunctionsCallOnAndOn)
+// Hundreds of functions that each call the next one have no registers for all their ways back, where the main
+// program calls enough of them that each one may run. The hardware passes over the calls that would go too
+// deep.
+class OpenCLCalls : public testing::TestWithParam<uint32_t>
 {
-    constexpr uint32_t kFunctions = 300, kDepth = 32, kLate = kFunctions - 10, kItems = 8;
-    std::string text = "Move r0.x = v0.x\nCall #0\nCall #" + std::to_string(kLate) +
-                       "\nShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x\nReturn\n";
+};
+INSTANTIATE_TEST_SUITE_P(Distances, OpenCLCalls, testing::Values(30, 290));
+
+TEST_P(OpenCLCalls, GoOnAndOn)
+{
+    constexpr uint32_t kFunctions = 300, kDepth = 32, kItems = 8;
+    std::string text = "Move r0.x = v0.x\n";
+    for (uint32_t first = 0; first < kFunctions; first += GetParam())
+        text += "Call #" + std::to_string(first) + "\n";
+    text += "ShiftLeft r1.x = v0.x, 2\nStoreRaw u0.x = r1.x, r0.x\nReturn\n";
     for (uint32_t i = 0; i < kFunctions; ++i) {
         const std::string next = i + 1 < kFunctions ? "Call #" + std::to_string(i + 1) + "\n" : "";
         text += "Label #" + std::to_string(i) + "\nMultiplyAddUInt r0.x = r0.x, 3, " + std::to_string(i) +
@@ -251,13 +259,13 @@ TEST(OpenCL, FunctionsCallOnAndOn)
             client.kernel->DeclareTemporaryRegisters(2);
             client.Write(text);
         },
-        [](KernelClient& client) {
+        [&](KernelClient& client) {
             client.mayCopyUndefined = true;
             client.RunItems(kItems);
             for (uint32_t item = 0; item < kItems; ++item) {
                 uint32_t expected = item;
-                for (uint32_t i = 0; i < kFunctions; ++i)
-                    if (i < kDepth || i >= kLate)
+                for (uint32_t first = 0; first < kFunctions; first += GetParam())
+                    for (uint32_t i = first; i < std::min(first + kDepth, kFunctions); ++i)
                         expected = 3 * expected + i;
                 EXPECT_EQ(client.Buffer(0).Dword(item), expected) << item;
             }
@@ -416,6 +424,32 @@ TEST(OpenCL, KernelsPrint)
             for (uint32_t i = 0; i < kItems; ++i)
                 EXPECT_EQ(client.Buffer(1).Dword(i), records[i] == i % 4 ? 0 : ~0u);
         });
+}
+
+// Debuggers ask for it by the number that maps of kernels have.
+TEST(OpenCL, RuntimesLearnWhereInstructionsStandInTheText)
+{
+    constexpr uint32_t kFile = 2, kFirst = 100;
+    KernelClient client(RenderCoreFamily::FamD);
+    client.DeclareItems(8);
+    const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+    TestTools::ParseIL("ShiftLeft r0.x = v0.x, 2\nAddInt r0.y = v0.x, 3\nStoreRaw u0.x = r0.x, r0.y",
+                       *program);
+    client.kernel->DeclareTemporaryRegister(0);
+    for (uint32_t i = 0; i < program->GetInstructionCount(); ++i)
+        ASSERT_TRUE(Ok(client.kernel->AddInstruction(*program->GetInstruction(i), kFirst + i, kFile)));
+    ASSERT_TRUE(Ok(client.kernel->FinishLocations()));
+    ASSERT_TRUE(Ok(client.Compile()));
+    for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+        uint32_t location = 0, file = 0;
+        client.kernel->GetLocation(i, location, file);
+        EXPECT_EQ(location, kFirst + i);
+        EXPECT_EQ(file, kFile);
+    }
+    client.groupSize = {8, 1, 1};
+    client.Buffer(0) = Surface::Zeros(32);
+    client.Run({1, 1, 1});
+    EXPECT_EQ(client.Buffer(0).Dword(7), 10u);
 }
 
 // Elements are chosen before any of the results is there.

@@ -109,5 +109,51 @@ TEST(OpenCLWideOperands, ComeFromAnywhere)
             }
 }
 
+// Long programs that do little else have it done on the halves of each number.
+TEST(OpenCLWideOperands, LogicStaysRightWhereItIsNearlyAll)
+{
+    constexpr uint32_t kNumbers = 6, kOperationsOfProgram = 1500, kLanes = 8;
+    constexpr uint32_t kLogic = 6; // the first of three in the table
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const uint32_t width : {8, 16, 32}) {
+            std::mt19937 random(width);
+            std::array<std::array<uint64_t, kNumbers>, kLanes> lanes;
+            std::string text;
+            for (uint32_t n = 0; n < kNumbers; ++n) {
+                const uint64_t start = random() * uint64_t{0x100000001} + random();
+                const std::string reg = "r" + std::to_string(n) + ".xy";
+                text += "Move " + reg + " = " + Text(start) + "\nExclusiveOr64 " + reg + " = " + reg +
+                        "xy, v0.xxxx\n";
+                for (uint32_t lane = 0; lane < kLanes; ++lane)
+                    lanes[lane][n] = start ^ (uint64_t{lane} << 32 | lane);
+            }
+            for (uint32_t i = 0; i < kOperationsOfProgram; ++i) {
+                const uint32_t to = random() % kNumbers, from = random() % kNumbers, way = random() % 4;
+                const Operation& operation = kOperations[kLogic + (i % 8 ? 2 : random() % 2)];
+                const uint64_t constant = kConstants[random() % std::size(kConstants)];
+                const std::string number = "r" + std::to_string(from) + ".xyxy",
+                                  other = way < 2 ? Text(constant) : "r" + std::to_string(to) + ".xyxy";
+                text += std::string(operation.name) + " r" + std::to_string(to) +
+                        ".xy = " + (way % 2 ? other + ", " + number : number + ", " + other) + "\n";
+                for (auto& numbers : lanes)
+                    numbers[to] = operation.compute(numbers[from], way < 2 ? constant : numbers[to]);
+            }
+            KernelClient client(family);
+            client.kernel->SetRequiredSimdWidth(width);
+            client.DeclareItems(kLanes);
+            client.kernel->DeclareTemporaryRegisters(kNumbers + 1);
+            text += "MultiplyAddUInt r6.x = v0.x, 48, 0\n";
+            for (uint32_t n = 0; n < kNumbers; ++n)
+                text += "StoreRaw u0.xy = r6.x, r" + std::to_string(n) + "\nAddInt r6.x = r6.x, 8\n";
+            client.Write(text);
+            ASSERT_TRUE(Ok(client.Compile()));
+            client.RunItems(kLanes, 8 * kNumbers);
+            for (uint32_t i = 0; i < kNumbers * kLanes; ++i) {
+                const uint64_t high = client.Buffer(0).Dword(2 * i + 1);
+                EXPECT_EQ(high << 32 | client.Buffer(0).Dword(2 * i), lanes[i / kNumbers][i % kNumbers]) << i;
+            }
+        }
+}
+
 } // namespace
 } // namespace OXA::TestTools
