@@ -820,6 +820,38 @@ TEST_P(Direct3DHull, ControlPointsPassUnchanged)
     EXPECT_THAT(RowAt(patch, kFirstPoint + 4), ElementsAre(3, 0, 0, 0));
 }
 
+// Threads that work on two points have no message that tells what is mapped.
+TEST(Direct3D11Hull, ControlPointsPassUnchangedBesideAnyMessage)
+{
+    constexpr uint32_t kPlane = 3 << 11, kTexture = 2;
+    constexpr auto kFamily = RenderCoreFamily::FamD;
+    const std::vector<SD3D10SignatureElement> elements = {{0, 0, 15, {}}};
+    const SD3D10Signature signature = {elements.data(), 1};
+    const SD3D10SignatureSet signatures = {signature, signature, {}};
+    BytecodeProgram program(ProgramType::Hull);
+    program.DeclarePatches(kPoints, kPoints);
+    program.Add(Opcode::DclResource, {MakeOperand(Resource, 0, {kTexture})}, {kPlane, {}, {0x5555}});
+    program.Add(Opcode::HsForkPhase).Add(Opcode::DclTemps, {}, {.words = {2}});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)}).Add(Opcode::Mov, {Masked(Temp, 0), Immediate(0)});
+    program.Add(Opcode::LdFeedback,
+                {Masked(Temp, 1), Masked(Temp, 0, 1), Swizzled(Temp, 0), Swizzled(Resource, kTexture)});
+    program.Add(Opcode::Mov, {Masked(Output, 0), Swizzled(Temp, 0, 0)}).Add(Opcode::Ret);
+
+    Direct3DClient client(kFamily);
+    SCompilerOutputCommon* output = nullptr;
+    ASSERT_TRUE(client.functions.compileHullShader(client.compiler, program.Tokens(), &signatures, nullptr,
+                                                   OPTIMIZER_LEVEL::Default, &output));
+    SharedUnits units;
+    units.textures[kFirstResource + kTexture] = {.size = {64, 32, 1}};
+    const ControlPoints points = {.inputs = {{Vec4{1, 2, 3, 4}}, {Vec4{2}}, {Vec4{3}}}};
+    const Rows patch =
+        RunHull(*reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output), kFamily, points, units)[0];
+    EXPECT_EQ(std::bit_cast<uint32_t>(RowAt(patch, kConstants)[0]), ~0u);
+    for (uint32_t point = 0; point < kPoints; ++point)
+        EXPECT_EQ(RowAt(patch, kConstants + 2 + 2 * point), points.inputs[point][0]);
+    client.functions.deleteHullOutput(&output);
+}
+
 // The pipeline says where buffers are, and brings the address of what the program has of its own.
 TEST(Direct3D12Hull, PhasesFindTheirConstants)
 {

@@ -85,6 +85,62 @@ TEST_P(Direct3DVertex, ReadsDwordsOfAnElement)
     EXPECT_EQ(RunProgram(program), (Vec4{10, 11, 12, 9}));
 }
 
+// Clients may leave it to each program whether its arithmetic changes: a product and a sum that are rounded
+// once give another number.
+TEST_P(Direct3DVertex, IsRefactoredWhereClientAndProgramAllowIt)
+{
+    constexpr float kFactor = 1 + 0x1p-12f, kRounded = 1 + 0x1p-11f, kLost = 0x1p-24f;
+    constexpr uint32_t kMayRefactor = 1 << 11, kAsksPrograms = 2;
+    client.inputs[1].fill({kFactor, kFactor, kFactor, kFactor});
+    for (const uint32_t overrides : {0u, kAsksPrograms})
+        for (const uint32_t flags : {0u, kMayRefactor}) {
+            client.functions.deleteCompiler(&client.compiler);
+            const PLATFORM_STR platform = PlatformOf(GetParam());
+            _SOxaAdapterInfo adapter = AdapterOf(platform);
+            adapter.workaroundOverrides = overrides;
+            const SBindingTableLayout layout = Direct3DLayout();
+            ASSERT_TRUE(client.functions.createCompiler(&platform, &layout, &adapter, &client.compiler));
+            BytecodeProgram program = Begin();
+            program.Add(Opcode::DclGlobalFlags, {}, {flags});
+            program.Add(Opcode::Mul, {kR0, Swizzled(Input, 1), Swizzled(Input, 1)});
+            program.Add(Opcode::Add, {kO1, Swizzled(Temp, 0), Immediate({-kRounded, 0, 0, 0})});
+            EXPECT_EQ(RunProgram(program)[0], overrides != 0 && flags == 0 ? 0 : kLost);
+        }
+}
+
+TEST_P(Direct3DVertex, ReadsTheTime)
+{
+    BytecodeProgram program = Begin();
+    program.Add(Opcode::DclInput, {MakeOperand(CycleCounter, Mask(3))});
+    program.Add(Opcode::Mov, {kO1, MakeOperand(CycleCounter, Swizzle(0b0100))});
+    const Vec4 time = RunProgram(program);
+    EXPECT_GT(std::bit_cast<uint32_t>(time[0]), 0u);
+    EXPECT_LT(std::bit_cast<uint32_t>(time[0]), 100u);
+    EXPECT_EQ(time[1], 0);
+}
+
+// Bodies that several tables list have copies, whose numbers lie behind those of the program.
+TEST_P(Direct3DVertex, CallsMethodsBesideAnyNumberOfOthers)
+{
+    for (const uint32_t bodies : {2, 512, 513}) {
+        BytecodeProgram program = Begin();
+        for (uint32_t body = 0; body < bodies; ++body)
+            program.Add(Opcode::DclFunctionBody, {}, {.words = {body}});
+        for (const uint32_t table : {0, 1, 2, 3})
+            program.Add(Opcode::DclFunctionTable, {}, {.words = {table, 1, table % 2}});
+        DeclareInterface(program, 0, 1, {0, 1, 2, 3});
+        program.Add(Opcode::Mov, {kR0, Swizzled(Input, 1)});
+        CallMethod(program);
+        program.Add(Opcode::Mov, {kO1, Swizzled(Temp, 0)}).Add(Opcode::Ret);
+        AddMethods(program);
+        ASSERT_TRUE(client.CompileVertexShader(program.Tokens())) << bodies;
+        for (const uint32_t table : {0, 1, 2, 3}) {
+            ChooseMethods(client, SHADER_TYPE::Vertex, *client.output, {table});
+            EXPECT_EQ(client.Run().registers[0].at(kHeaderRows + 1)[2], table % 2 ? 64 : 16) << bodies;
+        }
+    }
+}
+
 // Of any buffer, and of any register that is chosen.
 TEST_P(Direct3DVertex, TakesIndicesFromBuffers)
 {

@@ -160,6 +160,7 @@ TEST_P(Direct3D9State, StagesDivideTheirCoordinates)
         {"ps_0_0; tex t1.xy; mov r0, t1", 0, {{P::U, 0.75f}, {P::V, 0.5f}}},
         {"ps_0_0; texcoord t0; texbem t1, t0; mov r0, t1", 0, {{P::U, 1.75f}, {P::V, 1}}},
         {"ps_0_0; texcoord t0; texbem t1, t0_dw; mov r0, t1", 0, {{P::U, 1.375f}, {P::V, 0.75f}}},
+        {"ps_0_0; texcoord t0; texbem t1, t0_dz; mov r0, t1", 0, {{P::U, 4}, {P::V, 2.5f}}},
     };
     client.bumpStages[0].matrix = {2, 0, 0, 2};
     client.bumpStages[1].matrix = {1, 0, 0, 1};

@@ -572,23 +572,22 @@ TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
     constexpr uint32_t kInputs = 10;
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t points : {14u, 27u})
-            for (const bool waits : {false, true}) {
-                SCOPED_TRACE(points);
+            for (const uint32_t gap : {0, 1}) { // registers 1 and up lie behind one that nobody declares
+                const bool waits = points == 14 || gap;
+                SCOPED_TRACE(testing::Message() << points << ", gap " << gap);
                 HullClient client(family);
                 client.program->DeclareInputControlPointCount(points);
                 client.program->DeclareOutputControlPointCount(points);
                 client.program->DeclareOutputControlPointID();
                 for (uint32_t reg = 0; reg < kInputs; ++reg)
-                    client.program->DeclareInput(reg, Usage::None, Mask::XYZW);
-                client.program->DeclareIndexedInput(1, 8);
+                    client.program->DeclareInput(reg + (reg ? gap : 0), Usage::None, Mask::XYZW);
+                client.program->DeclareIndexedInput(1 + gap, 8 + gap);
                 for (uint32_t reg = 0; reg < 3; ++reg)
                     client.program->DeclareOutput(reg, Usage::None, 0, Mask::XYZW);
                 client.program->DeclareTemporaryRegister(0);
-                client.Write(std::string(R"(
-                    Move o0 = v3@[point0.x]
-                    Move o1 = v7@[13]
-                    And r0.x = point0, 7
-                    Move o2 = v1[r0.x]@[point0.x])") +
+                const auto input = [gap](uint32_t reg) { return "v" + std::to_string(reg + gap); };
+                client.Write("Move o0 = " + input(3) + "@[point0.x]\nMove o1 = " + input(7) +
+                             "@[13]\nAnd r0.x = point0, 7\nMove o2 = " + input(1) + "[r0.x]@[point0.x]" +
                              (waits ? "\nSynchronise.group\nEndProgram" : "\nEndProgram"));
                 ASSERT_TRUE(client.Compile());
                 EXPECT_TRUE(client.output->core->fetchesInputs);
@@ -602,6 +601,35 @@ TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
                     EXPECT_EQ(RowAt(patch, 4 + 4 * point), Numbers(point, 1 + point % 8));
                 }
             }
+}
+
+// A control point's input may choose an element, whether the payload brings it or not.
+TEST(OpenGLHull, InputsAddressArrays)
+{
+    constexpr uint32_t kElements = 4;
+    for (const RenderCoreFamily family : kFamilies)
+        for (const uint32_t points : {1u, 3u, 27u}) {
+            constexpr uint32_t kInputs = 10, kRegister = 1;
+            const uint32_t vertex = points / 2;
+            HullClient client(family);
+            client.program->DeclareInputControlPointCount(points);
+            client.program->DeclareOutputControlPointCount(1);
+            for (uint32_t reg = 0; reg < kInputs; ++reg)
+                client.program->DeclareInput(reg, Usage::None, Mask::XYZW);
+            client.program->DeclareOutput(0, Usage::None, 0, Mask::XYZW);
+            client.program->DeclareIndexedTemporaryArray(1, kElements);
+            std::string text;
+            for (uint32_t i = 0; i < kElements; ++i)
+                text += "Move x1[" + std::to_string(i) + "] = " + std::to_string(5 + i) + ".0\n";
+            client.Write(text + "Move o0 = x1[v" + std::to_string(vertex) + "[" + std::to_string(kRegister) +
+                         "].x]\nEndProgram");
+            ASSERT_TRUE(client.Compile());
+            ControlPoints patch = MakePoints(points, kInputs);
+            for (uint32_t point = 0; point < points; ++point)
+                patch.inputs[point][kRegister][0] = std::bit_cast<float>((point + 2) % kElements);
+            EXPECT_EQ(RowAt(client.Run(patch), 2)[0], static_cast<float>(5 + (vertex + 2) % kElements))
+                << points;
+        }
 }
 
 // Programs are written for patches of any size. The payload brings a few inputs; many are fetched, and lie
