@@ -23,8 +23,6 @@ public:
         const ILNesting nesting = NestingOf(opcode);
         if (nesting.closes != ILConstruct::None || IsArmLabel(opcode))
             LeaveBranch();
-        if (opcode == ILOpcode::JumpTarget)
-            isReachedByJumps_ = true;
         VisitSources(il);
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             if (const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
@@ -67,7 +65,7 @@ private:
 
     void Read(uint32_t temporary, uint32_t components)
     {
-        needed_[temporary] |= components & ~(isReachedByJumps_ ? 0 : written_[temporary]);
+        needed_[temporary] |= components & ~written_[temporary];
     }
 
     void Write(const SShaderOpcodeToken& header, const SShaderDestinationRegisterToken& token)
@@ -96,7 +94,6 @@ private:
     Array<uint8_t>& needed_;
     Array<uint8_t> written_; // on every way to where the walk is
     Array<Written> writes_;  // in the branches that are open
-    bool isReachedByJumps_ = false;
     ErrorCode status_ = ErrorCode::Success;
 };
 
