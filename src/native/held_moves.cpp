@@ -59,7 +59,8 @@ InstructionFacts CHeldMoves::FactsOf(const SNativeInstruction& instruction, CNat
 void CHeldMoves::Read(const SNativeInstruction& instruction, CNativeDecoder& decoder)
 {
     const InstructionFacts facts = FactsOf(instruction, decoder);
-    if (facts.isBarrier) {
+    // Nothing may cross some messages, but they change no registers other than those that they answer to.
+    if (facts.isBarrier && (!facts.isSend || facts.isIrregular)) {
         start_ = time_ + 1;
         return;
     }

@@ -119,6 +119,10 @@ TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
                              ofResult = move(8, 5, 0, from(3)), ofUpper = move(8, 21, 0, from(3));
     const SNativeInstruction join =
         code.Op(NativeOpcode::EndIf, 8, [](CNativeEncoder&) {}).instructions.back();
+    const SNativeInstruction output =
+        code.Send(MessageTarget::StageData, 0, 5, 0x12080007).instructions.back();
+    const SNativeInstruction answer =
+        code.Send(MessageTarget::StageData, 5, 9, 0x02180056).instructions.back();
     constexpr uint32_t kField = 2;
     struct Case
     {
@@ -134,6 +138,8 @@ TEST(NativeCodeEmitter, LeavesOutMovesOfWhatIsThere)
              Case{"one of two sources", {wide, ofUpper, wide}, 3},
              Case{"behind a label", {copy, copy}, 2, true},
              Case{"for other channels", {copy, join, copy, copy}, 3},
+             Case{"behind outputs, which nothing may cross", {copy, output, copy}, 2},
+             Case{"behind an answer that replaced it", {copy, answer, copy}, 3},
              Case{"a header", {copy, field, copy, field}, 2},
              Case{"a header, once more", {copy, field, copy, field, copy, field, copy, other}, 3},
              Case{"with another field", {copy, field, copy, other}, 3},
