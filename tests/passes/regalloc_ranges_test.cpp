@@ -493,6 +493,22 @@ TEST(RangePlacement, RotatesPastCopiedValues)
                 ElementsAre(0, 1, 0, 2));
 }
 
+// A message finds its header where an earlier one left it, unless that may still be reading it.
+TEST(RangePlacement, FindsFilledPayloadsOnceTheyAreRead)
+{
+    CLiveRanges ranges(4, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    constexpr int32_t kStarts[] = {0, 10, 50, 60};
+    constexpr uint32_t kFillings[] = {3, 3, 3, 5};
+    for (uint32_t reg = 0; reg < 4; ++reg) {
+        ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
+        Live(ranges, reg, kStarts[reg], kStarts[reg] + 1);
+        ranges.fillings[reg] = kFillings[reg];
+    }
+    EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
+                ElementsAre(0, 1, 0, 2));
+}
+
 // The second round of a loop reads what the first one left.
 TEST(LiveRanges, SurroundLoopsWithoutAFirstValue)
 {

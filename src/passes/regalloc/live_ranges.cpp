@@ -9,6 +9,7 @@ ErrorCode CLiveRanges::Initialize()
 {
     ErrorCode status = CRegisterGroupSet::Initialize();
     Merge(status, values_.Resize(registerCount));
+    Merge(status, fillings.Resize(registerCount));
     Merge(status, segments_.Reserve(registerCount));
     return status;
 }

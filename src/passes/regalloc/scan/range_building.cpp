@@ -248,6 +248,8 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         Merge(status_, ranges_.ties.PushBack(&ir));
     if (!ir.IsCopyWithinClass(&ranges_.classes))
         VisitDestinations(ir, start, hasTies);
+    if (ir.HasFixedLastSources())
+        NoteFillings(ir);
     const CIRFunction* const callee = FindCallee(program_, ir);
     if (callee)
         VisitCall(ir, *callee, start);
@@ -322,6 +324,24 @@ bool CRangeBuilder::VisitSteps(const CIRInstruction& ir)
     }
     position_ = start;
     return true;
+}
+
+// The payload of a message lies in its last destination. What other channels or blocks put there is no use.
+void CRangeBuilder::NoteFillings(const CIRInstruction& message)
+{
+    const uint32_t payload = message.DestinationCount() - 1;
+    if (message.DestinationCount() == 0 || !message.IsScratchDestination(payload))
+        return;
+    constexpr uint32_t kSpread = 0x9E3779B1;
+    const uint32_t header = (message.block->number * 8 + message.channelGroup + 1) * kSpread;
+    uint32_t constants = header;
+    for (const SIRSource& source : message.Sources())
+        constants = ((source.isImmediate ? source.Immediate() : 1) ^ constants) * kSpread;
+    const SIRDestination& sent = message.Destination(payload);
+    for (uint32_t part = 0; part < sent.span; ++part)
+        if (!message.GetTiedSource(payload, part))
+            ranges_.fillings[sent.reg + part] =
+                (part < message.GetHeaderRegisterCount() ? header : constants + part * kSpread) | 1;
 }
 
 // The register from which a destination takes its value, when both may be one.

@@ -53,6 +53,7 @@ private:
     template <bool isCopy>
     void VisitSimple(const CIRInstruction& ir);
     bool VisitSteps(const CIRInstruction& ir);
+    void NoteFillings(const CIRInstruction& message);
     void VisitDestinations(const CIRInstruction& ir, int32_t start, bool hasTies);
     void VisitCall(const CIRInstruction& ir, const CIRFunction& callee, int32_t start);
     void VisitSources(const CIRInstruction& ir, int32_t start, bool hasTies, bool writesFlagsOnly);

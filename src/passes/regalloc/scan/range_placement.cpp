@@ -21,6 +21,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
     Merge(status_, ordinary_.Resize(rules_.registers));
     Merge(status_, extra_.Resize(rules_.extraRegisters));
+    Merge(status_, fillings_.Resize(rules_.registers));
     Merge(status_, leavings_.Resize(leaving.Size()));
     if (!Ok(status_))
         return status_;
@@ -171,8 +172,11 @@ void CRangePlacement::Occupy(COccupiedPlaces& file, const SRegisterGroup& group)
 {
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         Merge(status_, file.Add(reg, places[reg]));
-    if (&file == &ordinary_)
-        registersUsed = std::max(registersUsed, places[group.first] + group.count);
+    if (&file != &ordinary_)
+        return;
+    registersUsed = std::max(registersUsed, places[group.first] + group.count);
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        fillings_[places[reg]] = {ranges_.fillings[reg], ranges_.LastOf(reg)};
 }
 
 void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
@@ -220,6 +224,38 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
     return best;
 }
 
+// Places a payload where an earlier message left all that this one fills in, which spares moves. Where
+// registers rotate, that must take no longer than these moves: the earlier message has to read its payload
+// first.
+uint32_t CRangePlacement::PlaceWhereFilled(const SRegisterGroup& group, const COccupiedPlaces& file,
+                                           uint32_t limit)
+{
+    constexpr int32_t kReadingTime = 36; // in positions, two for each instruction
+    const uint32_t* const wanted = ranges_.fillings.begin() + group.first;
+    const uint32_t first =
+        static_cast<uint32_t>(std::find_if(wanted, wanted + group.count, std::identity()) - wanted);
+    if (first == group.count)
+        return limit;
+    const auto isFilled = [&](uint32_t start) {
+        int64_t gain = 0, sent = kNowhere;
+        for (uint32_t i = first; i < group.count; ++i) {
+            if (wanted[i] == 0)
+                continue;
+            if (fillings_[start + i].value != wanted[i])
+                return false;
+            gain += 2;
+            sent = std::max<int64_t>(sent, fillings_[start + i].sent);
+        }
+        return !Rotates() || start_ - sent + gain >= kReadingTime;
+    };
+    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group))
+        if (fillings_[start + first].value == wanted[first] && isFilled(start) && file.IsFree(group, start)) {
+            OXA::Place(group, places, start);
+            return start;
+        }
+    return limit;
+}
+
 bool CRangePlacement::Place(const SRegisterGroup& group)
 {
     const bool isOrdinary = group.space == RegisterSpace::Ordinary;
@@ -233,6 +269,8 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
     uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
+    if (place == limit && !old && isOrdinary)
+        place = PlaceWhereFilled(group, file, limit);
     const bool joinsOriginals = place != limit;
     if (place == limit)
         place = FindPlace(group, file, limit,

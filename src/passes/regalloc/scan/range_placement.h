@@ -63,6 +63,13 @@ private:
         int32_t last = 0; // where the group is needed last
     };
 
+    // What lies in a place since a message left, see CLiveRanges::fillings.
+    struct SFilling
+    {
+        uint32_t value = 0;
+        int32_t sent = kNowhere;
+    };
+
     // Groups that are in the way of another one, and their places. That one comes behind them.
     struct SMoves
     {
@@ -95,6 +102,7 @@ private:
     uint32_t FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
                        const SRegisterSearch& search);
     uint32_t PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
+    uint32_t PlaceWhereFilled(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit);
     bool CollectMoves(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t start,
@@ -121,6 +129,7 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     COccupiedPlaces ordinary_;
     COccupiedPlaces extra_;
+    Array<SFilling> fillings_; // by ordinary place
     uint32_t nextStart_ = 0;   // among the ordinary places, where the next search begins
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place: what it costs at least to make room there
