@@ -101,10 +101,7 @@ struct SIRDestination : SIROperand
     uint8_t writeMask : 4 = kAllComponents;
     IRDataType type : 4 = IRDataType::None;
     bool saturate : 1 = false;
-    bool halfPrecision : 1 = false;     // with a packed element the value is a 16-bit float
-    bool splitWithoutMove : 1 = false;  // a register split emits no move for it
-    bool selectsSubElement : 1 = false; // writes one part of each dword: subElement
-    uint8_t subElement : 2 = 0;
+    bool halfPrecision : 1 = false; // with a packed element the value is a 16-bit float
 
     bool operator==(const SIRDestination&) const = default;
     // The same, but for the register.

@@ -278,8 +278,7 @@ bool NativeStep::PutFloatResult(uint32_t index)
     if (!takesFloats_)
         return false;
     const SIRDestination& result = code_.ir.Destination(index);
-    if (result.IsPacked() || result.halfStride || result.selectsSubElement ||
-        (index == 0 && code_.ir.HasImplicitDestination()))
+    if (result.IsPacked() || result.halfStride || (index == 0 && code_.ir.HasImplicitDestination()))
         return false;
     encoder_.SetFloatDestination3Src(DwordOf(result));
     encoder_.SetWriteMask3Src(result.writeMask);
@@ -477,10 +476,6 @@ NativeOperand EmitContext::Destination(uint32_t index, uint32_t registersFurther
     }
     operand.hasLanes = true;
     operand.format = {destination.packing, destination.halfStride};
-    if (destination.selectsSubElement) {
-        operand.element = destination.subElement;
-        operand.elementScaled = true;
-    }
     operand.writeMask = destination.writeMask;
     operand.saturate = destination.saturate;
     operand.isResult = true;

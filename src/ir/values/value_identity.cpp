@@ -146,10 +146,8 @@ bool IsSameComputation(const CIRInstruction& a, const CIRInstruction& b, const S
         const bool sameStorage = fromA.span == fromB.span && fromA.packing == fromB.packing &&
                                  fromA.halfStride == fromB.halfStride &&
                                  fromA.halfPrecision == fromB.halfPrecision;
-        const bool samePart =
-            fromA.selectsSubElement == fromB.selectsSubElement && fromA.subElement == fromB.subElement;
         const bool sameType = fromA.type == fromB.type || mayDifferInType(fromA, fromB);
-        if (!sameStorage || !samePart || !sameType || fromA.saturate != fromB.saturate ||
+        if (!sameStorage || !sameType || fromA.saturate != fromB.saturate ||
             (rules.writeMasks && fromA.writeMask != fromB.writeMask))
             return false;
     }

@@ -196,7 +196,7 @@ bool CConstantArmsPass::Follow(const CIRInstruction& ir, bool isInBranch)
             const SIRDestination& result = ir.Destination(i);
             if (!names(result))
                 continue;
-            const bool isWhole = mayWriteFirst && !result.IsPacked() && !result.selectsSubElement;
+            const bool isWhole = mayWriteFirst && !result.IsPacked();
             if (ir.GetDestinationFootprint(i, filled.reg - result.reg) != filled.footprint ||
                 !(filled.isWritten || isWhole))
                 return false;

@@ -63,7 +63,7 @@ bool WritesInStep(const CIRInstruction& ir)
                operand.span * kChannelsInRegister == ir.width && GetDataTypeBytes(type) == 4;
     };
     const IRDataType type = ir.GetSourceDataType(0);
-    return hasDwords(result, ir.GetDestinationDataType(0)) && !result.selectsSubElement &&
+    return hasDwords(result, ir.GetDestinationDataType(0)) &&
            std::ranges::all_of(ir.Sources(), [&](const SIRSource& source) {
                return source.elementSelected
                           ? source.span <= 1

@@ -107,7 +107,7 @@ void CIRRegisterSplit::EmitWideHalves(EmitContext& code) const
 bool CIRRegisterSplit::NeedsMove(uint32_t part, uint32_t offset) const
 {
     const SIRDestination& target = Destination(part);
-    return target.IsRegister() && target.reg != Source(0).reg + offset && !target.splitWithoutMove;
+    return target.IsRegister() && target.reg != Source(0).reg + offset;
 }
 
 void CIRRegisterSplit::EmitParts(EmitContext& code) const

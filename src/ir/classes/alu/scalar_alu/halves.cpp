@@ -147,8 +147,7 @@ bool CIRScalarAlu::IsWidthLimited() const
            applies(kNarrowMove, isEarly && GetDataTypeBytes(result.type) < 4) ||
            applies(kPartOfDword,
                    (isEarly || HalvesPartsOfDwords(home.platform)) && !result.IsPacked() &&
-                       (result.selectsSubElement ||
-                        std::ranges::any_of(sources, [](const SIRSource& s) { return s.elementScaled; })));
+                       std::ranges::any_of(sources, [](const SIRSource& s) { return s.elementScaled; }));
 }
 
 } // namespace OXA

@@ -14,8 +14,7 @@ using enum IROpcode;
 bool KeepsLowBits(const CIRInstruction& ir)
 {
     return !ir.IsPredicated() && !ir.HasTypedOperand() &&
-           std::ranges::none_of(ir.Destinations(),
-                                [](const SIRDestination& d) { return d.saturate || d.selectsSubElement; });
+           std::ranges::none_of(ir.Destinations(), [](const SIRDestination& d) { return d.saturate; });
 }
 
 bool GivesMultiple(const CIRInstruction& ir, uint32_t divisor, const CDynamicBitSet& others)
