@@ -275,6 +275,29 @@ TEST(OpenCLRequests, TakeOneNumberForAllComponents)
                   LanesOf(family, "HeaderCreateFromWords r7.xyzw = (5, 5, 5, 5)"));
 }
 
+// A header has the same fields whether the program has the number itself or finds it in a buffer.
+TEST(OpenCLRequests, TakeNumbersFromAnywhere)
+{
+    for (const RenderCoreFamily family : kFamilies)
+        for (const std::string text :
+             {"HeaderPairSetFields r7.xyzw = $, $, $, r0.xyzw", "HeaderCreateFromPosition r7.xyzw = $, $, $",
+              "HeaderSetTwoPositions r7.xyzw = $, $, 1, r0.xyzw",
+              "RequestBuildWithExtraByte r7.xyzw = $, $, $, $, $, $, $, $",
+              "RequestSetByteFields r7.xyzw = $, $, $, $, $, $, $, r0.xyzw",
+              "RequestSetFlagsAndBlock r7.xyzw = $, $, $, $, $, r0.xyzw"}) {
+            const auto lanesWith = [&](size_t place, const std::string& number) {
+                std::string program = text;
+                for (size_t at = program.find('$'), i = 0; at != program.npos;
+                     at = program.find('$', at), ++i)
+                    program.replace(at, 1, i == place ? number : "cb0[0].xxxx");
+                return LanesOf(family, program);
+            };
+            for (size_t place = 0; place < std::ranges::count(text, '$'); ++place)
+                EXPECT_EQ(lanesWith(place, "(2, 2, 2, 2)"), lanesWith(place, "cb0[0].yyyy"))
+                    << text << ", number " << place;
+        }
+}
+
 // Groups of eight items have the other half of a header, too, whatever ways lead to its use.
 TEST(OpenCLRequests, KeepHeadersInSmallGroups)
 {

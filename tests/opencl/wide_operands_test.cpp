@@ -8,17 +8,20 @@
 namespace OXA::TestTools {
 namespace {
 
+using enum RenderCoreFamily;
+
 struct Operation
 {
     const char* name;
     uint64_t (*compute)(uint64_t a, uint64_t b);
     bool isCompare = false;
+    bool isEverywhere = false; // FamA and FamB compute it with halves
 };
 constexpr int64_t Signed(uint64_t value) { return static_cast<int64_t>(value); }
 constexpr uint64_t Mask(bool holds) { return holds ? ~0u : 0; }
 constexpr Operation kOperations[] = {
-    {"AddInt64", [](uint64_t a, uint64_t b) { return a + b; }},
-    {"SubtractUInt64", [](uint64_t a, uint64_t b) { return a - b; }},
+    {"AddInt64", [](uint64_t a, uint64_t b) { return a + b; }, false, true},
+    {"SubtractUInt64", [](uint64_t a, uint64_t b) { return a - b; }, false, true},
     {"MaximumInt64", [](uint64_t a, uint64_t b) { return Signed(a) > Signed(b) ? a : b; }},
     {"MinimumInt64", [](uint64_t a, uint64_t b) { return Signed(a) < Signed(b) ? a : b; }},
     {"MaximumUInt64", [](uint64_t a, uint64_t b) { return std::max(a, b); }},
@@ -30,9 +33,9 @@ constexpr Operation kOperations[] = {
     {"ShiftRightLogical64", [](uint64_t a, uint64_t b) { return a >> (b & 63); }},
     {"ShiftRightArithmetic64",
      [](uint64_t a, uint64_t b) { return static_cast<uint64_t>(Signed(a) >> (b & 63)); }},
-    {"CompareInt64.Less", [](uint64_t a, uint64_t b) { return Mask(Signed(a) < Signed(b)); }, true},
-    {"CompareInt64.Equal", [](uint64_t a, uint64_t b) { return Mask(a == b); }, true},
-    {"CompareUInt64.GreaterEqual", [](uint64_t a, uint64_t b) { return Mask(a >= b); }, true},
+    {"CompareInt64.Less", [](uint64_t a, uint64_t b) { return Mask(Signed(a) < Signed(b)); }, true, true},
+    {"CompareInt64.Equal", [](uint64_t a, uint64_t b) { return Mask(a == b); }, true, true},
+    {"CompareUInt64.GreaterEqual", [](uint64_t a, uint64_t b) { return Mask(a >= b); }, true, true},
 };
 constexpr uint64_t kConstants[] = {
     0, 5, 0x7FFFFFFF, 0x80000001, ~uint64_t{2}, 0x100000000, 0x123456789ABCDEF0, uint64_t{1} << 63};
@@ -100,8 +103,10 @@ TEST(OpenCLWideOperands, ComeFromAnywhere)
     constexpr const char* kPredicates[] = {"", "(p0) ", "(!p0) "};
     uint32_t turn = 0;
     for (const Operation& operation : kOperations)
-        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
             for (const uint32_t width : {8, 16, 32}) {
+                if (family < FamC && !operation.isEverywhere)
+                    continue;
                 const char* const predicate = kPredicates[turn++ * 2 / 3 % 3];
                 SCOPED_TRACE(testing::Message() << predicate << operation.name << ", generation "
                                                 << static_cast<int>(family) << ", width " << width);
