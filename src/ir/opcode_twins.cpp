@@ -115,7 +115,6 @@ constexpr Twins kTwins[] = {
     {Vec4CountBits, ScalarCountBits},
     {Vec4ReverseBits, ScalarReverseBits},
     {Vec4BitInsert, ScalarBitInsert},
-    {Vec4BitMask, ScalarBitMask},
     {Vec4BitMerge, ScalarBitMerge},
     {Vec4AddCarry, ScalarAddCarry},
     {Vec4SubtractBorrow, ScalarSubtractBorrow},

@@ -46,10 +46,8 @@ public:
             return AddressPairedOffsetRead;
         case BoundPairedOffsetReadVec4:
             return AddressPairedOffsetReadVec4;
-        case BoundBlockRead:
-            return AddressBlockRead;
         default:
-            return AddressBlockReadIndexed;
+            return AddressBlockRead;
         }
     }
     RefPtr<CIRInstruction> Create(IROpcode opcode, uint32_t count)
@@ -229,20 +227,6 @@ TEST(BufferReads, GiveRunsOfRegisters)
                 for (uint32_t i = 0; i < 8 * count; ++i)
                     EXPECT_EQ(harness.Dwords(after, ir->Destination(0).reg)[i], harness.At(4 * 11 + i));
             }
-    });
-}
-
-TEST(BufferReads, GiveAVec4AtOneIndex)
-{
-    ForEachWay([](RenderCoreFamily family, Way way) {
-        BufferHarness harness(family, 8, way);
-        const auto ir = harness.Create(BoundBlockReadIndexed, 1);
-        ir->Source(1).element = 3;
-        ir->Source(2).MakeImmediate(6);
-        harness.registers.general[ir->Source(1).reg][3] = 25;
-        const Registers after = harness.Run(*ir, 0);
-        for (uint32_t i = 0; i < 4; ++i)
-            EXPECT_EQ(after.Value(ir->Destination(0), i), harness.At(4 * 31 + i));
     });
 }
 

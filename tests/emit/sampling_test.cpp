@@ -329,21 +329,6 @@ TEST(Sampling, GoesStraightToTheRenderTarget)
     }
 }
 
-TEST(Sampling, AsksForTheWidthWithoutAHeader)
-{
-    for (RenderCoreFamily family : kFamilies) {
-        EmitHarness harness(family);
-        const Bindings bindings;
-        harness.emitter.stage.resources = &bindings;
-        harness.units.textures[kBinding] = {.size = {48, 32, 1}};
-        const Sampling sampling{.number = 3, .slot = 9};
-        const auto ir = harness.Create(SampleResourceSizeLevelZero, 8, {.sampling = &sampling});
-        ASSERT_TRUE(ir);
-        EXPECT_EQ(harness.Run(*ir).general[ir->Destination(0).reg],
-                  (std::array{48u, 48u, 48u, 48u, 48u, 48u, 48u, 48u}));
-    }
-}
-
 uint32_t ToHalf(uint32_t value)
 {
     return static_cast<uint32_t>(RoundToBits(FromBits(value, Type::F32).real, Type::F16, Rounding::Even));
@@ -428,10 +413,8 @@ struct Vec4Meaning
 const Vec4Meaning kVec4Meanings[] = {
     {Vec4LoadTexel,                 SampleOperation::Load,          kGiven, {{P::Level, 0, 3}}},
     {Vec4SampleLod,                 SampleOperation::Sample,        kGiven, {{P::Level, 1, 0}}},
-    {Vec4SampleLodProjected,        SampleOperation::Sample,        kGiven, {{P::Level, 1, 0}}},
     {Vec4SampleCompareLodZero,      SampleOperation::Compare,       kGiven, {{P::Reference, 1, 0}}},
     {Vec4SampleCompareLod,          SampleOperation::Compare,       kGiven, {{P::Reference, 1, 0}, {P::Level, 2, 0}}},
-    {Vec4SampleCompareLodProjected, SampleOperation::Compare,       kGiven, {{P::Reference, 1, 0}, {P::Level, 2, 0}}},
     {Vec4Gather,                    SampleOperation::Gather,        kImplicit},
     {Vec4GatherCompare,             SampleOperation::GatherCompare, kImplicit, {{P::Reference, 1, 0}}},
     {Vec4GatherOffset,              SampleOperation::Gather,        kImplicit, {{P::OffsetU, 1, 0}, {P::OffsetV, 1, 1}}},

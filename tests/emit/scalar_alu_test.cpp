@@ -166,7 +166,7 @@ TEST(ScalarComparedResults, SetTheFlagsOfTheirChannels)
             ++compared;
         }
     }
-    EXPECT_GT(compared, 2000u);
+    EXPECT_GT(compared, 1500u);
 }
 
 TEST(ScalarComparedResults, NeedTheFlagRegisterForThemselves)

@@ -20,7 +20,7 @@ TEST(ScalarCompare, ObeysAPredicateInAnyRegister)
         for (const bool inHalves : {false, true}) {
             OperationHarness harness(family);
             harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, inHalves);
-            for (const IROpcode opcode : {ScalarCompare, ScalarCompareS16})
+            for (const IROpcode opcode : {ScalarCompare, ScalarCompareS32})
                 for (uint32_t round = 0; round < 64; ++round) {
                     const uint32_t width = round & 1 ? 8 : 16;
                     const auto ir = harness.CreateFor(opcode, width, true);

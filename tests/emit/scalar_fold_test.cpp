@@ -250,8 +250,7 @@ TEST(ScalarFold, ComparesAsBefore)
     for (const RenderCoreFamily family : {FamA, FamD}) {
         ScalarFoldTest test(family);
         uint32_t known = 0;
-        for (const IROpcode opcode :
-             {ScalarCompare, ScalarCompareS32, ScalarCompareU32, ScalarCompareS16, ScalarCompareU8})
+        for (const IROpcode opcode : {ScalarCompare, ScalarCompareS32, ScalarCompareU32})
             for (uint32_t round = 0; round < 200; ++round) {
                 const RefPtr<CIRInstruction> ir = test.CreateFor(opcode, 16, test.Chance());
                 test.ChooseOperands(*ir);

@@ -122,7 +122,6 @@ const Case kCases[] = {
     {Vec4CountBits},
     {Vec4ReverseBits},
     {Vec4BitInsert},
-    {Vec4BitMask},
     {Vec4BitMerge},
     {Vec4AddCarry},
     {Vec4SubtractBorrow},

@@ -28,7 +28,6 @@ constexpr IROpcode kNeverFolded[] = {
     Vec4Dot4,
     Vec4DotHomogeneous,
     Vec4SelectPackedImmediate,
-    Vec4BitMask,
     Vec4BitMerge,
     Vec4AddCarry,
     Vec4SubtractBorrow,

@@ -79,7 +79,7 @@ TEST(Patterns, FindValuesThatFitAByte)
              Case{"ScalarU8ToU32 r9 = r1", true},
              Case{"ScalarU8ToU32 r9 = -r1", false},
              Case{"ScalarU16ToU32 r9 = r1", false},
-             Case{"ScalarS8ToU32 r9 = r1", false}, // -1 becomes 0xffffffff
+             Case{"ScalarS8ToS32 r9 = r1", false}, // -1 becomes 0xffffffff
              Case{"MemoryRead r9 = 0, r1", false},
              Case{"UnpackByteLowest r1 = r5 \n Phi r9 = r1, r2 \n RegisterMove r3 = r9 \n ScalarAnd r2 "
                   "= r9, r4",

@@ -39,7 +39,7 @@ std::string Merge(const std::string& first, const std::string& second)
     return TestTools::ToText(program.Graph());
 }
 
-constexpr const char* kCompute = "ScalarAddS32 r12 = r1, 3 \n ScalarMultiplyS16 r10 = r12, r12";
+constexpr const char* kCompute = "ScalarAddS32 r12 = r1, 3 \n ScalarXor r10 = r12, r1";
 constexpr const char* kLoad = "ScalarMove r10 = 0x3f800000";
 
 TEST(ConstantArms, StandInFrontOfTheOthers)

@@ -34,7 +34,7 @@ TEST(ForwardedBytes, AreReadWhereTheyAre)
         {"UnpackByteThird r4 = r3 \n ScalarU32ToF32 r5 = -r4", "ScalarU32ToF32"},
     };
     for (const Case& c : cases)
-        EXPECT_THAT(Forward("ChannelIndex r1 \n ScalarMultiplyS16 r2 = r1, 0x1357 \n"
+        EXPECT_THAT(Forward("ChannelIndex r1 \n ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0 \n"
                             "ScalarXor r3 = r2, 0xfedcba98 \n" +
                             std::string(c.program) + "\n KeepAlive = r5"),
                     HasSubstr(c.expected))
@@ -46,7 +46,7 @@ std::string Merge(const std::string& first, const std::string& second, const std
     return Forward(R"(
         b0 -> b1, b2
           ChannelIndex r1
-          ScalarMultiplyS16 r2 = r1, 0x1357
+          ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0
           ScalarXor r3 = r2, 0xfedcba98
           ScalarCompareU32 ; r9 = r1, 4 {less}
           If = 0, 0; r9
@@ -85,7 +85,7 @@ TEST(ForwardedBytes, MergeWithZerosThatMerge)
     const std::string text = Forward(R"(
         b0 -> b1, b4
           ChannelIndex r1
-          ScalarMultiplyS16 r2 = r1, 0x1357
+          ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0
           ScalarCompareU32 ; r9 = r1, 4 {less}
           If = 0, 0; r9
         b1 -> b2, b3

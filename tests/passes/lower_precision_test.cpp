@@ -222,9 +222,6 @@ TEST(AgreeOnPrecision, KeepsHalvesOfMemory)
          "ScalarAdd r5:f32/word = r4/word, r2 \n ScalarF32ToF16 r6 = r5 \n KeepAlive = r6",
          "r5:f32 = r4, r2"},
         {"nor for whole results", "ScalarAdd r5 = r4/word, r4/word \n KeepAlive = r5", "r5:f32 = r4, r4"},
-        {"nor for what rounds them in its own way",
-         "ScalarAdd r5 = r4/word, r4/word \n ScalarF32ToF16RoundToZero r6 = r5/word \n KeepAlive = r6",
-         "r5:f32 = r4, r4"},
         {"nor for copies of what others read whole",
          "ScalarMove r5:f32/word = r4/word \n ScalarF32ToF16 r6 = r5 \n KeepAlive = r6 \n "
          "ScalarAdd r7 = r4, r2 \n KeepAlive = r7",

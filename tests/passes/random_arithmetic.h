@@ -209,7 +209,8 @@ public:
 
     std::string Program(uint32_t length)
     {
-        return Program(length, "ScalarMultiplyS16 r2 = r1, 0x1357 \n ScalarXor r3 = r2, 0x7f80fe05 \n");
+        return Program(length,
+                       "ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0 \n ScalarXor r3 = r2, 0x7f80fe05 \n");
     }
     // The caller fills r3 and r4 before the program runs.
     std::string ProgramOfInputs(uint32_t length) { return Program(length, "ScalarMove r2:s32 = r4 \n"); }
@@ -364,8 +365,8 @@ private:
             "BitInsert", "Compare",    "MaximumS32", "MinimumU32",       "Not",
         };
         static constexpr const char* kConversions[] = {
-            "S32ToF32", "S32ToF32", "U32ToF32", "U32ToF32",    "U8ToU32",         "U16ToU32",       "S8ToS32",
-            "S16ToS32", "S32ToU32", "U32ToS32", "MultiplyS16", "MultiplyWideS32", "MultiplyWideU32"};
+            "S32ToF32", "S32ToF32", "U32ToF32", "U32ToF32", "U8ToU32",         "U16ToU32",       "S8ToS32",
+            "S16ToS32", "S32ToU32", "U32ToS32", "S32ToS16", "MultiplyWideS32", "MultiplyWideU32"};
         static constexpr const char* kConditions[] = {"less", "greater", "equal", "not equal"};
         const std::string name = isMixed_ && Below(6) == 0 ? kConversions[Below(std::size(kConversions))]
                                                            : kOperations[Below(std::size(kOperations))];
@@ -392,10 +393,9 @@ private:
                               lower = Defined();
             return "Scalar" + name + " " + upper + ", " + lower + ", " + needed + " = " + sources;
         }
-        if (name == "MultiplyS16") { // whose upper half nobody reads
-            const std::string product = "r" + std::to_string(++names_);
-            return "ScalarMultiplyS16 " + product + " = " + sources + " \n ScalarS16ToS32 " + Defined() +
-                   " = " + product;
+        if (name == "S32ToS16") { // whose upper half nobody reads
+            const std::string word = "r" + std::to_string(++names_);
+            return "ScalarS32ToS16 " + word + " = " + a + " \n ScalarS16ToS32 " + Defined() + " = " + word;
         }
         if (name == "Not")
             sources = a;

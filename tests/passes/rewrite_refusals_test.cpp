@@ -133,9 +133,6 @@ TEST(RewriteRefusals, Products)
         {"siblings that a flag chooses",
          "ScalarCompare ; r9 = r2, 3.0 {less} \n ScalarSelect r5:f32 = r2[1], 7.0; r9 \n ScalarSelect r6:f32 "
          "= r2[2], 7.0; r9 \n ScalarAdd r7 = r5, r6 \n KeepAlive = r7"},
-        {"an end of an interpolation where half of the weight is zero",
-         "ScalarCompareS16 ; r9 = r2, 0 {equal} \n ScalarInterpolate r5 = r2, r4, r3 \n ScalarSelect r6:f32 "
-         "= r3, r5; r9 \n KeepAlive = r6"},
         {"half of a number in a range",
          "ScalarMinimum r5 = r4, 1.0 \n ScalarMaximum r6 = r5/word, 0 \n KeepAlive = r6", "r5/word"},
         {"a constant divided by a number",
@@ -234,9 +231,6 @@ TEST(RewriteRefusals, Integers)
          "ScalarUnpack64 r24, r25 = r22..23 \n KeepAlive = r24"},
         {"a field that each channel inserts elsewhere",
          "ScalarBitInsert r5 = 31, r1, r4, 0 \n ScalarShiftRight r6 = r5, r1 \n KeepAlive = r6"},
-        {"a short sum of what is no product",
-         "ScalarShiftLeft r5 = r1, 2 \n ScalarAddS16 r6 = r5, r1 \n KeepAlive = r6", "",
-         RenderCoreFamily::FamA},
         {"what a wide shift by an unknown count leaves there",
          "ScalarShiftLeft r9 = r1, 3 \n ScalarU32ToS64 r20..21 = r3 \n ScalarU32ToS64 r22..23 = r9 \n "
          "ScalarShiftLeft64 r24..25 = r20..21, r22..23 \n ScalarUnpack64 r26, r27 = r24..25 \n KeepAlive = "
@@ -309,8 +303,6 @@ TEST(RewriteRefusals, Compares)
                                     "0.5; r9 \n ScalarCompareS32 ; r11 = r5, 2.0 {equal}"},
         {"with the count of channels",
          truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, r1 {equal}"},
-        {"the lower half of a constant", "ScalarCompareS32 ; r9 = r1, 4 {less} \n ScalarSelect r5:s32 = "
-                                         "0x10000, 0; r9 \n ScalarCompareS16 ; r11 = r5, 0 {equal}"},
         {"with 2", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 2 {equal}"},
         {"for being larger", truth + "ScalarAnd r6 = r5, 1 \n ScalarCompareS32 ; r11 = r6, 0 {greater}"},
     };
@@ -400,12 +392,9 @@ TEST(RewriteRefusals, Loops)
         const char* what;
         const char* inLoop; // r7 counts
         const char* behind; // from r20 to r22
-        RenderCoreFamily family = RenderCoreFamily::FamC;
     } cases[] = {
         {"a sum behind the loop", "ScalarU32ToF32 r19 = r7 \n ScalarMultiply r20 = r19[0], r2",
          "ScalarAdd r22 = r20, r2"},
-        {"one of short integers", "ScalarMultiplyS16 r20 = r7[0], r1", "ScalarAddS16 r22 = r20, r1",
-         RenderCoreFamily::FamA},
         {"the low half of one", "ScalarPack64 r10..11 = r7[0], r1 \n ScalarAddS64 r20..21 = r10..11, r10..11",
          "ScalarUnpack64 r22, r23 = r20..21"},
         {"one channel of a copy", "ScalarU32ToF32 r19 = r7[0] {no-mask} \n ScalarMove r20:f32/word = r19",
@@ -419,7 +408,7 @@ TEST(RewriteRefusals, Loops)
                                  " \n ScalarAddS32 r8 = r7, 1 \n ScalarCompareS32 ; r9 = r8, 9 {less} \n "
                                  "LoopEndConditional = 0; r9 \n b2 \n " +
                                  c.behind + " \n KeepAlive = r22";
-        TestTools::Rewritten(text, RewriteRound::Second, false, c.family);
+        TestTools::Rewritten(text, RewriteRound::Second, false, RenderCoreFamily::FamC);
     }
     // A size is that of the sum, not of its parts.
     TestTools::Rewritten("b0 -> b1 \n ChannelIndex r1 \n ScalarU32ToF32 r2 = r1 \n ScalarExp2 r3 = r2 \n "

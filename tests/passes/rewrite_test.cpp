@@ -888,10 +888,6 @@ TEST(Rewriting, ComparesConstants)
     };
     using enum IROpcode;
     const Constants cases[] = {
-        {ScalarMaximumS16, 0xFFFF, 1, 1},
-        {ScalarMaximumU16, 0xFFFF, 1, 0xFFFF},
-        {ScalarMinimumS8, 0x80, 1, 0xFFFFFF80},
-        {ScalarMinimumU8, 0x80, 1, 1},
         {Vec4MinimumS32, 0x80000000, 1, 0x80000000},
         {ScalarMinimum, 0x80000000, 0, 0x80000000},
     };

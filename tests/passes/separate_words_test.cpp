@@ -26,7 +26,7 @@ std::string Separate(const std::string& text, WordRound round = WordRound::All,
 // r5..6 and r7..8 hold any value, r10..11 a word without sign.
 const std::string kValues = R"(
     ChannelIndex r1
-    ScalarMultiplyS16 r2 = r1, 0x1357
+    ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0
     ScalarXor r3 = r2, 0xfedcba98
     ScalarPack64 r5..6 = r2, r3
     ScalarPack64 r7..8 = r3, r1

@@ -38,10 +38,10 @@ TEST(SmallNumbers, NeedNoMasks)
         {"ScalarXor r4 = r3, 0xffffffff \n ScalarAnd r9 = r4, 255", "r9"},
     };
     for (const Case& c : cases)
-        EXPECT_THAT(
-            Simplify("ChannelIndex r1 \n ScalarMultiplyS16 r2 = r1, 0x1357 \n UnpackByteLowest r3 = r2 \n" +
-                     std::string(c.program) + "\n KeepAlive = r9"),
-            testing::EndsWith(std::string("KeepAlive(8) = ") + c.result + "\n"))
+        EXPECT_THAT(Simplify("ChannelIndex r1 \n ScalarMultiplyAddS32ByS16 r2 = r1, 0x1357, 0 \n "
+                             "UnpackByteLowest r3 = r2 \n" +
+                             std::string(c.program) + "\n KeepAlive = r9"),
+                    testing::EndsWith(std::string("KeepAlive(8) = ") + c.result + "\n"))
             << c.program;
 }
 

@@ -22,7 +22,7 @@ std::string Split(const std::string& body)
 TEST(SplitWide, ComputesInHalvesWhatComesInHalves)
 {
     const std::string both =
-        Split("ScalarMultiplyU16(16) r6..7 = r4..5, 3 \n ScalarXor(16) r8..9 = r6..7, r4..5 \n"
+        Split("ScalarQuotientU32(16) r6..7 = r4..5, 3 \n ScalarXor(16) r8..9 = r6..7, r4..5 \n"
               "RegisterSplitHalves(16) r10, r11 = r8..9 \n KeepAlive = r10 \n KeepAlive = r11");
     EXPECT_THAT(both, HasSubstr("ScalarXor(8)"));
     EXPECT_THAT(both, Not(HasSubstr("ScalarXor(16)")));

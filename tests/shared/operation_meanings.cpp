@@ -26,7 +26,6 @@ using U64 = uint64_t;
 constexpr auto kCounts = std::to_array<uint64_t>({0, 1, 4, 7, 15, 16, 31, 32, 33, 63, 64, 0xFFFFFFFF});
 using Count = Among<U, kCounts>;
 using WideCount = Among<U64, kCounts>;
-constexpr auto kPowersOfTwo = std::to_array<uint64_t>({1, 2, 4, 8, 32, 4096, 0});
 constexpr auto kBytes = std::to_array<uint64_t>({0, 4, 8, 12, 16, 20, 24, 28});
 using ByteOffset = Among<U, kBytes>;
 constexpr auto kElements = std::to_array<uint64_t>({0, 1, 3, 4, 5, 7});
@@ -90,8 +89,6 @@ template <class T>
 constexpr auto kAdd = [](T a, T b) { return Exact<T>{Integer{a} + b}; };
 template <class T>
 constexpr auto kSubtract = [](T a, T b) { return Exact<T>{Integer{a} - b}; };
-template <class T>
-constexpr auto kMultiply = [](T a, T b) { return Exact<T>{Integer{a} * b}; };
 // Not exact where it saturates: only the low half of the product is there to be added to.
 template <class T>
 constexpr auto kMultiplyAdd = [](T a, T b, T c) { return static_cast<T>(Integer{a} * b + c); };
@@ -256,10 +253,6 @@ const Row kCompares[] = {
     {BOTH(Compare), kCompare<F>},
     {BOTH(CompareS32), kCompare<S>},
     {BOTH(CompareU32), kCompare<U>},
-    {SCALAR(CompareS16), kCompare<S16>},
-    {SCALAR(CompareU16), kCompare<U16>},
-    {SCALAR(CompareS8), kCompare<S8>},
-    {SCALAR(CompareU8), kCompare<U8>},
     {BOTH(CompareF64), kCompare<D>},
     {SCALAR(CompareS64), kCompare<S64>, FamC},
     {SCALAR(CompareU64), kCompare<U64>, FamC},
@@ -344,10 +337,7 @@ const Row kFloats[] = {
 const Row kConversions[] = {
     {BOTH(F32ToS32), kConvert<F, S>},
     {BOTH(F32ToU32), kConvert<F, U>},
-    {SCALAR(F32ToS16), kConvert<F, S16>},
-    {SCALAR(F32ToU16), kConvert<F, U16>},
     {SCALAR(F32ToS8), kConvert<F, S8>},
-    {SCALAR(F32ToU8), kConvert<F, U8>},
     {SCALAR(F32ToS64), kConvert<F, S64>, FamC},
     {SCALAR(F32ToU64), kConvert<F, U64>, FamC},
     {BOTH(F32ToF64), kConvert<F, D>},
@@ -388,23 +378,13 @@ const Row kConversions[] = {
 
     {BOTH(F16ToF32), [](Half a) { return static_cast<F>(ToDouble(a)); }},
     {BOTH(F32ToF16), kToHalf<Rounding::Even>},
-    {SCALAR(F32ToF16RoundToZero), kToHalf<Rounding::ToZero>, Rounding::ToZero},
-    {SCALAR(F32ToF16RoundDown), kToHalf<Rounding::Down>, Rounding::Down},
-    {SCALAR(F32ToF16RoundUp), kToHalf<Rounding::Up>, Rounding::Up},
 
     // Between integers the low bits go on, unless the result saturates.
     {SCALAR(U32ToS32), kConvert<U, S>},
     {SCALAR(S32ToU32), kConvert<S, U>},
-    {SCALAR(S16ToU16), kConvert<S16, U16>},
-    {SCALAR(U16ToS16), kConvert<U16, S16>},
-    {SCALAR(S8ToU8), kConvert<S8, U8>},
-    {SCALAR(U8ToS8), kConvert<U8, S8>},
     {SCALAR(U32ToS16), kConvert<U, S16>},
-    {SCALAR(S16ToU32), kConvert<S16, U>},
     {SCALAR(U32ToS8), kConvert<U, S8>},
-    {SCALAR(S8ToU32), kConvert<S8, U>},
     {SCALAR(S32ToU16), kConvert<S, U16>},
-    {SCALAR(U16ToS32), kConvert<U16, S>},
     {SCALAR(S32ToU8), kConvert<S, U8>},
     {SCALAR(U8ToS32), kConvert<U8, S>},
     {BOTH(S16ToS32), kConvert<S16, S>},
@@ -415,14 +395,6 @@ const Row kConversions[] = {
     {SCALAR(U32ToU16), kConvert<U, U16>},
     {BOTH(U8ToU32), kConvert<U8, U>},
     {SCALAR(U32ToU8), kConvert<U, U8>},
-    {SCALAR(S16ToS8), kConvert<S16, S8>},
-    {SCALAR(S8ToS16), kConvert<S8, S16>},
-    {SCALAR(S16ToU8), kConvert<S16, U8>},
-    {SCALAR(U8ToS16), kConvert<U8, S16>},
-    {SCALAR(U16ToS8), kConvert<U16, S8>},
-    {SCALAR(S8ToU16), kConvert<S8, U16>},
-    {SCALAR(U16ToU8), kConvert<U16, U8>},
-    {SCALAR(U8ToU16), kConvert<U8, U16>},
 
     {SCALAR(S32ToS64), kConvert<S, S64>, FamC},
     {BOTH(U32ToS64), kConvert<U, S64>, FamC},
@@ -455,24 +427,10 @@ const Row kConversions[] = {
 const Row kIntegers[] = {
     {BOTH(AddS32), kAdd<S>},
     {SCALAR(AddU32), kAdd<U>},
-    {SCALAR(AddS16), kAdd<S16>},
-    {SCALAR(AddU16), kAdd<U16>},
-    {SCALAR(AddS8), kAdd<S8>},
-    {SCALAR(AddU8), kAdd<U8>},
     {BOTH(AddS64), kAdd<S64>, FamC},
     {BOTH(AddU64), kAdd<U64>, FamC},
     {SCALAR(SubtractU32), kSubtract<U>},
-    {SCALAR(SubtractU16), kSubtract<U16>},
-    {SCALAR(SubtractU8), kSubtract<U8>},
     {SCALAR(SubtractU64), kSubtract<U64>, FamC},
-    {SCALAR(MultiplyS16), kMultiply<S16>},
-    {SCALAR(MultiplyU16), kMultiply<U16>},
-    {SCALAR(MultiplyS8), kMultiply<S8>},
-    {SCALAR(MultiplyU8), kMultiply<U8>},
-    {SCALAR(ScaleRegisterOffset),
-     [](U a, Constant<kPowersOfTwo> scale, const OperationRun& run) {
-         return a * scale * (run.dispatchWidth >= 16 ? 2 : 1);
-     }},
     {BOTH(MultiplyWideS32),
      [](S a, S b) {
          const S64 product = S64{a} * b;
@@ -490,10 +448,6 @@ const Row kIntegers[] = {
     {BOTH(MultiplyAddS32), kMultiplyAdd<S>},
     {BOTH(MultiplyAddU32), kMultiplyAdd<U>},
     {SCALAR(MultiplyAddS32ByS16), [](S a, S16 b, S c) { return static_cast<S>(Integer{a} * b + c); }},
-    {SCALAR(MultiplyAddS16), kMultiplyAdd<S16>},
-    {SCALAR(MultiplyAddU16), kMultiplyAdd<U16>},
-    {SCALAR(MultiplyAddS8), kMultiplyAdd<S8>},
-    {SCALAR(MultiplyAddU8), kMultiplyAdd<U8>},
     {SCALAR(AddCarryToFlag),
      [](U a, U b) {
          return WithFlag<U>{a + b, a + b < a};
@@ -509,18 +463,10 @@ const Row kIntegers[] = {
 
     {BOTH(MaximumS32), kMaximum<S>},
     {BOTH(MaximumU32), kMaximum<U>},
-    {SCALAR(MaximumS16), kMaximum<S16>},
-    {SCALAR(MaximumU16), kMaximum<U16>},
-    {SCALAR(MaximumS8), kMaximum<S8>},
-    {SCALAR(MaximumU8), kMaximum<U8>},
     {SCALAR(MaximumS64), kMaximum<S64>, FamC},
     {SCALAR(MaximumU64), kMaximum<U64>, FamC},
     {BOTH(MinimumS32), kMinimum<S>},
     {BOTH(MinimumU32), kMinimum<U>},
-    {SCALAR(MinimumS16), kMinimum<S16>},
-    {SCALAR(MinimumU16), kMinimum<U16>},
-    {SCALAR(MinimumS8), kMinimum<S8>},
-    {SCALAR(MinimumU8), kMinimum<U8>},
     {SCALAR(MinimumS64), kMinimum<S64>, FamC},
     {SCALAR(MinimumU64), kMinimum<U64>, FamC},
 };
@@ -563,7 +509,6 @@ const Row kBits[] = {
          const U sign = (LowBits(width) + 1) >> 1;
          return static_cast<S>((field ^ sign) - sign);
      }},
-    {BOTH(BitMask), [](Count width, Count offset) { return FieldMask(width, offset); }},
     {BOTH(BitMerge),
      [](Mask mask, U inserted, U base) {
          return mask ? Merge(mask, inserted << std::countr_zero(U{mask}), base) : base;
@@ -622,12 +567,6 @@ const Row kAcrossChannels[] = {
 
 // What belongs to the thread as a whole.
 const Row kThreadState[] = {
-    {SCALAR(MaskWordAnd),
-     [](All<U, Extent::Register> a, All<U, Extent::Register> b, All<U, Extent::Register> c,
-        All<U, Extent::Register> d, All<U, Extent::Register> header, Element i) {
-         const U keeps = i == kMaskDword ? (a[i] & b[i] & c[i] & d[i]) | 0xFFFF0000 : ~0u;
-         return Whole<U>{i == kMaskDword ? (header[i] & 0xFFFF0000) | (keeps & 0xFFFF) : header[i]};
-     }},
     // Threads of a group have scratch memory of 2^n KB each; the header was made for n + 1 of them.
     {SCALAR(ScratchHeader),
      [](All<U, Extent::Register> header, Element i) {

@@ -52,8 +52,7 @@ constexpr uint64_t FeaturesOf(IROpcode opcode, IRKind kind)
     add(IRFeature::MovesOrPhis,
         kind == IRKind::Transfer || kind == IRKind::ScalarAlu || isMemory || kind == IRKind::Phi);
     add(IRFeature::LongLatency,
-        (isSample && !IsAny(opcode, {FilterType4ToShared, SampleResourceSizeLevelZero})) ||
-            kind == IRKind::SurfaceRead ||
+        (isSample && opcode != FilterType4ToShared) || kind == IRKind::SurfaceRead ||
             IsAny(opcode,
                   {ScalarMultiplyWideS32, ScalarMultiplyWideU32, ScalarMultiplyAddS32, ScalarMultiplyAddU32,
                    ScalarAddCarryToFlag, ScalarSubtractBorrowToFlag, MemoryReadChannelsLowered,

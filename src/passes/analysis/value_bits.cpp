@@ -65,7 +65,7 @@ constexpr SOpcodeRule kOpcodeRules[] = {
     {UnpackByteThird, Rule::Byte}, {UnpackByteHighest, Rule::Byte},
     {ScalarU8ToU32, Rule::Byte}, {ScalarU8ToS32, Rule::Byte},
     {UnpackWordLow, Rule::HalfWord}, {UnpackWordHigh, Rule::HalfWord},
-    {ScalarU16ToU32, Rule::HalfWord}, {ScalarU16ToS32, Rule::HalfWord},
+    {ScalarU16ToU32, Rule::HalfWord},
     {ScalarU8ToU64, Rule::Byte}, {ScalarU8ToS64, Rule::Byte},
     {ScalarU16ToU64, Rule::HalfWord}, {ScalarU16ToS64, Rule::HalfWord},
 };

@@ -33,8 +33,7 @@ uint32_t PlacesOf(ScratchData data) { return data == ScratchData::WideWords ? 2 
 bool WritesAllChannels(const CIRInstruction& ir, uint32_t destination, uint32_t part)
 {
     using enum IROpcode;
-    constexpr IROpcode kAlways[] = {BoundBlockRead, BoundBlockReadPrologue, BoundBlockReadIndexed,
-                                    AddressBlockRead, AddressBlockReadIndexed};
+    constexpr IROpcode kAlways[] = {BoundBlockRead, BoundBlockReadPrologue, AddressBlockRead};
     // It writes whole registers, where its width and channel group alone would mean a part.
     const bool isWider = ir.width >= 8 &&
                          ir.GetDestinationFootprint(destination, part) == Footprint::kWhole &&

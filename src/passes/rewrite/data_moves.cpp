@@ -226,7 +226,7 @@ bool ForwardUniformMerge(CRewritePass& pass, CIRInstruction& merge)
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {ScalarMove,                      LowerIntegerMove,    kBeforeLastRound, Exactness::SameBits, {FoldRawMoves}},
-    {{ScalarU32ToS32, ScalarU8ToU16}, LowerConversion,     kBeforeLastRound, Exactness::SameBits, {FoldRawMoves}},
+    {{ScalarU32ToS32, ScalarU32ToU8}, LowerConversion,     kBeforeLastRound, Exactness::SameBits, {FoldRawMoves}},
     {ScalarIndexedRead,               ForwardIndexedRead,  kInEveryRound,    Exactness::SameBits},
     {ChannelRead,                     ForwardChannelRead,  kBeforeLastRound, Exactness::SameBits, {ForwardIndexedReads}},
     {BroadcastElement,                MergeElementMoves,   kBeforeLastRound, Exactness::SameBits, {ForwardMoveComponents}},

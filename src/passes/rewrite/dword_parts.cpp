@@ -192,7 +192,7 @@ bool ShiftIntoPlace(CRewritePass& pass, CIRInstruction& pack)
 constexpr RewriteRule kRules[] = {
     {ScalarF16ToF32,                                     ReadHalfInDword,    kInLastRound, Exactness::SameBits},
     {ScalarF16ToF32,                                     ReadHalfBehindBits, kInLastRound, Exactness::SameBits, {}, ScalarF32ToF16},
-    {{ScalarF32ToF16RoundToZero, ScalarF32ToF16RoundUp}, LeaveUpperWord,     kInLastRound, Exactness::SameBits},
+    {ScalarF32ToF16,                                     LeaveUpperWord,     kInLastRound, Exactness::SameBits},
     {ScalarMove,                                         WidenAtOnce,        kInLastRound, Exactness::SameBits, {}, ScalarF16ToF32},
     {PackWords,                                          PackFloats,         kInLastRound, Exactness::SameBits},
     {PackWords,                                          ShiftIntoPlace,     kInLastRound, Exactness::SameBits},

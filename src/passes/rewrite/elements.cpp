@@ -72,7 +72,7 @@ bool MayGather(const CIRInstruction& ir)
     return ir.kind == IRKind::ScalarAlu && ir.IsUniformCandidate() && !looksAtNeighbours && !ir.precise &&
            !ir.Has(IRTrait::WideData) && ir.AllDestinationCount() == 1 && ir.ExtraSourceCount() == 0 &&
            ir.TiedSourceCount() == 0 && ir.Destination(0).span == ir.width / kElements &&
-           !ir.Destination(0).IsPacked() && ir.opcode != ScalarScaleRegisterOffset;
+           !ir.Destination(0).IsPacked();
 }
 
 bool AreSiblings(const CIRInstruction& a, const CIRInstruction& b, uint32_t source)
@@ -251,18 +251,15 @@ bool ReadBytesInPlace(CRewritePass& pass, CIRInstruction& ir)
     bool isChanged = false;
     for (uint32_t i = 0; i < ir.GetRegularSourceCount() && Ok(pass.Status()); ++i) {
         const IRDataType type = ir.GetSourceDataType(i);
-        const bool isNarrow = GetDataTypeBytes(type) == 1;
         // An element of a word has no bytes.
         if (!ReadsPlainRegister(ir.Source(i)) || ir.Source(i).IsPacked() || ir.IsSourceMarked(i) ||
-            IsFloat(type) || (!isNarrow && GetDataTypeBytes(type) != 4))
+            IsFloat(type) || GetDataTypeBytes(type) != 4)
             continue;
         std::optional<SIRSource> byte = pass.FindByteOfDword(ir, ir.Source(i));
         if (!byte)
             continue;
-        if (!isNarrow) {
-            byte->packing = Packing::Byte;
-            byte->readUnsigned = true;
-        }
+        byte->packing = Packing::Byte;
+        byte->readUnsigned = true;
         isChanged |= pass.SetSource(ir, i, *byte);
     }
     return isChanged;
@@ -343,7 +340,7 @@ bool PackConstants(CRewritePass& pass, CIRInstruction& ir)
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {ScalarMove, PackConstants, kInSecondRound, Exactness::SameBits, {PackImmediateMoves}},
-    {{ScalarMove, ScalarMinimumU8}, ReadBytesInPlace, kInLastRound, Exactness::SameBits, {TrackRegisterValues}},
+    {{ScalarMove, ScalarMinimumU32}, ReadBytesInPlace, kInLastRound, Exactness::SameBits, {TrackRegisterValues}},
     {ScalarAdd,         JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarAdd},
     {ScalarMultiply,    JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarMultiply},
     {ScalarMultiplyAdd, JoinWithRegister, kInSecondRound, Exactness::MayRound, {MergeComponents, ChangeRounding}, ScalarMultiply},

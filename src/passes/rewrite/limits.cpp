@@ -73,10 +73,6 @@ constexpr Range kRanges[] = {
     {ScalarMaximum, ScalarMinimum, 0, std::bit_cast<uint32_t>(1.0f)},
     {ScalarMaximumS32, ScalarMinimumS32, 0x80000000, 0x7FFFFFFF},
     {ScalarMaximumU32, ScalarMinimumU32, 0, 0xFFFFFFFF},
-    {ScalarMaximumS16, ScalarMinimumS16, 0xFFFF8000, 0x7FFF},
-    {ScalarMaximumU16, ScalarMinimumU16, 0, 0xFFFF},
-    {ScalarMaximumS8, ScalarMinimumS8, 0xFFFFFF80, 0x7F},
-    {ScalarMaximumU8, ScalarMinimumU8, 0, 0xFF},
 };
 
 // max(min(x, 1), 0) is saturate(x). Limits to an integer's whole range do nothing.
@@ -93,12 +89,10 @@ bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
         inner->ExtraDestinationCount() != 0 || outer.Source(0).HasModifier() ||
         (isFloat && isMaximum && pass.program.options[IgnoreNonFinite] == 0))
         return false;
-    // Only those bits count that a short integer has.
-    const uint32_t unused = 32 - 8 * GetDataTypeBytes(outer.GetSourceDataType(0));
     const auto isLimit = [&](const CIRInstruction& ir, uint32_t limit) {
         const std::optional<Vec4Constant> constant = FindConstant(pass, ir, 1);
         const uint32_t value = constant ? constant->Uniform().value_or(~limit) : ~limit;
-        return value << unused == limit << unused ||
+        return value == limit ||
                (isFloat && limit == 0 && value == kNegativeZero && pass.program.options[IgnoreZeroSign] != 0);
     };
     const std::optional<SIRSource> value = ReadBehind(outer, 0, *inner, 0);
@@ -117,10 +111,10 @@ bool SaturateInstead(CRewritePass& pass, CIRInstruction& outer)
 
 // clang-format off
 constexpr RewriteRule kRules[] = {
-    {{ScalarMaximum, ScalarMinimumU8}, JoinLimits,      kBeforeLastRound, Exactness::SameBits, {ReassociateMinMax}},
-    {{Vec4Maximum, Vec4MinimumU32},    JoinLimits,      kBeforeLastRound, Exactness::SameBits, {ReassociateMinMax}},
-    {{ScalarMaximum, ScalarMinimumU8}, SaturateInstead, kInSecondRound,   Exactness::SameBits, {ReassociateMinMax}},
-    {{Vec4Maximum, Vec4MinimumU32},    SaturateInstead, kInSecondRound,   Exactness::SameBits, {ReassociateMinMax}},
+    {{ScalarMaximum, ScalarMinimumU32}, JoinLimits,      kBeforeLastRound, Exactness::SameBits, {ReassociateMinMax}},
+    {{Vec4Maximum, Vec4MinimumU32},     JoinLimits,      kBeforeLastRound, Exactness::SameBits, {ReassociateMinMax}},
+    {{ScalarMaximum, ScalarMinimumU32}, SaturateInstead, kInSecondRound,   Exactness::SameBits, {ReassociateMinMax}},
+    {{Vec4Maximum, Vec4MinimumU32},     SaturateInstead, kInSecondRound,   Exactness::SameBits, {ReassociateMinMax}},
 };
 // clang-format on
 

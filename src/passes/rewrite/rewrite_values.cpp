@@ -158,18 +158,6 @@ std::optional<uint32_t> FoldMinMax(IROpcode opcode, uint32_t a, uint32_t b)
     case ScalarMinimumU32:
     case Vec4MinimumU32:
         return Extreme<uint32_t>(opcode == ScalarMaximumU32 || opcode == Vec4MaximumU32, a, b);
-    case ScalarMaximumS16:
-    case ScalarMinimumS16:
-        return Extreme<int16_t>(opcode == ScalarMaximumS16, a, b);
-    case ScalarMaximumU16:
-    case ScalarMinimumU16:
-        return Extreme<uint16_t>(opcode == ScalarMaximumU16, a, b);
-    case ScalarMaximumS8:
-    case ScalarMinimumS8:
-        return Extreme<int8_t>(opcode == ScalarMaximumS8, a, b);
-    case ScalarMaximumU8:
-    case ScalarMinimumU8:
-        return Extreme<uint8_t>(opcode == ScalarMaximumU8, a, b);
     default:
         return {};
     }

@@ -23,9 +23,8 @@ struct SConversion
 
 constexpr SConversion kConversions[] = {
     {ScalarS32ToF32, ScalarU8ToF32}, {ScalarU32ToF32, ScalarU8ToF32}, {ScalarU8ToF32, ScalarU8ToF32},
-    {ScalarS8ToF32, ScalarS8ToF32},  {ScalarS8ToS32, ScalarS8ToS32},  {ScalarS8ToU32, ScalarS8ToU32},
-    {ScalarU32ToS32, ScalarU8ToS32}, {ScalarU8ToS32, ScalarU8ToS32},  {ScalarS32ToU32, ScalarU8ToU32},
-    {ScalarU8ToU32, ScalarU8ToU32},
+    {ScalarS8ToF32, ScalarS8ToF32},  {ScalarS8ToS32, ScalarS8ToS32},  {ScalarU32ToS32, ScalarU8ToS32},
+    {ScalarU8ToS32, ScalarU8ToS32},  {ScalarS32ToU32, ScalarU8ToU32}, {ScalarU8ToU32, ScalarU8ToU32},
 };
 
 bool IsPlain(const CIRInstruction& ir)

@@ -46,8 +46,6 @@ bool CPropagateMovesPass::IsPositiveMaximum(const CIRInstruction& maximum, uint3
     switch (maximum.opcode) {
     case ScalarMaximum:
     case ScalarMaximumS32:
-    case ScalarMaximumS16:
-    case ScalarMaximumS8:
     case Vec4Maximum:
     case Vec4MaximumS32:
         break;

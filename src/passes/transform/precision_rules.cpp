@@ -38,7 +38,7 @@ constexpr OpcodeUse kNarrowOperations[] = {
     {ScalarSelect, ScalarSelect},
     {ScalarDivide, ScalarMaximumU32},
     {ScalarMinimum, ScalarMinimumU32},
-    {ScalarF32ToF16RoundToZero, ScalarF32ToF16RoundUp, PrecisionUse::Whole},
+    {ScalarF32ToF16, ScalarF32ToF16, PrecisionUse::Whole},
     {ScalarF16ToF32, ScalarF16ToF32, PrecisionUse::Any, PrecisionUse::Whole},
     {ScalarCountBits, ScalarCountBits, PrecisionUse::Whole},
     {ScalarPlane, ScalarPlane, PrecisionUse::Any, PrecisionUse::Whole},

@@ -36,10 +36,7 @@ bool WantsOneSize(const CIRInstruction& ir);
 bool WantsWholeFloats(const CIRInstruction& ir);
 
 // Whether the instruction gives the bits of a half, and nothing above them.
-inline bool GivesBitsOfHalf(const CIRInstruction& ir)
-{
-    return ir.opcode >= IROpcode::ScalarF32ToF16RoundToZero && ir.opcode <= IROpcode::ScalarF32ToF16RoundUp;
-}
+inline bool GivesBitsOfHalf(const CIRInstruction& ir) { return ir.opcode == IROpcode::ScalarF32ToF16; }
 
 // Small elements of memory get the low bits of each value, whatever it is.
 inline bool ReadsBits(const CIRInstruction& reader, uint32_t source)

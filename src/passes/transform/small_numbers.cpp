@@ -20,7 +20,7 @@ struct SKeptBits
 
 constexpr SKeptBits kKeptBits[] = {
     {UnpackByteLowest, 8}, {ScalarU8ToU32, 8},   {ScalarU8ToS32, 8},   {UnpackWordLow, 16},
-    {ScalarU16ToU32, 16},  {ScalarU16ToS32, 16}, {ScalarU32ToS32, 31}, {ScalarS32ToU32, 31},
+    {ScalarU16ToU32, 16},  {ScalarU32ToS32, 31}, {ScalarS32ToU32, 31},
 };
 
 // So many lowest bits of a source are the whole result.

@@ -185,7 +185,6 @@ constexpr AluEmission kEmissions[] = {
     {Vec4CountBits, EmitOperation, N::CountBits, U32},
     {Vec4ReverseBits, EmitOperation, N::ReverseBits, U32},
     {Vec4BitInsert, EmitBitInsert, U32},
-    {Vec4BitMask, EmitOperation, N::BitMask, U32},
     {Vec4BitMerge, EmitBitMerge, U32},
     {Vec4AddCarry, EmitWithCarry, N::AddCarry, U32},
     {Vec4SubtractBorrow, EmitWithCarry, N::SubtractBorrow, U32},

@@ -67,7 +67,6 @@ constexpr Row kRows[] = {
     {SampleRasterizerInfo,          kAll,   {Message::SampleInfo,             {}, SampledSurface::Rasterizer}},
     {SampleGather,                  kAll,   {Message::Gather,                 kPlace}},
     {SampleQueryLod,                kAll,   {Message::QueryLod,               kPlace}},
-    {SampleResourceSizeLevelZero,   kAll,   {Message::ResourceSize,           kLevel, SampledSurface::Resource, 1, true}},
     {SampleLoadTarget,              kTillC, {Message::Load,                   kTexel, SampledSurface::RenderTarget}},
     {SampleLoadTarget,              kFamD,  {Message::Load,                   kTexelFamD, SampledSurface::RenderTarget}},
     {SampleLoadTargetMultisample,   kAll,   {Message::LoadMultisample,        kTexelSample, SampledSurface::RenderTarget}},
@@ -107,10 +106,8 @@ constexpr SamplerParameter kVec4TexelSample[] = {U, V, R, Level, SampleIndex, Co
 constexpr Vec4Row kVec4Rows[] = {
     {Vec4LoadTexel,                 kAll,   {Message::Load,                   1, "0x0y0z0w", kTexelAtLevel}},
     {Vec4SampleLod,                 kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x", kVec4AtLevel}},
-    {Vec4SampleLodProjected,        kAll,   {Message::SampleLod,              2, "0x0y0z0w" "1x", kVec4AtLevel}},
     {Vec4SampleCompareLodZero,      kAll,   {Message::SampleCompareLod,       2, "0x0y0z0w" "1x00", kVec4Compared}},
     {Vec4SampleGradient,            kAll,   {Message::SampleGradient,         3, "0x0y0z0w" "1x2x1y2y" "1z2z", kVec4Gradients, true}},
-    {Vec4SampleCompareLodProjected, kAll,   {Message::SampleCompareLod,       3, "0x0y0z0w" "1x2x", kVec4Compared}},
     {Vec4ResourceSize,              kAll,   {Message::ResourceSize,           1, "0x0y0z0w", kLevel}},
     {Vec4LoadTexelMultisample,      kTillC, {Message::LoadMultisample,        3, "0x0y0z0w" "1x2x", kVec4TexelSample}},
     {Vec4LoadTexelMultisample,      kFamD,  {Message::LoadMultisampleWide,    3, "0x0y0z0w" "1x2x2y", kVec4TexelSample}},

@@ -247,7 +247,6 @@ bool CIsolatePhisPass::HoldsSharedData(const CIRInstruction& ir)
 {
     return ir.kind == IRKind::FieldWrite || ir.kind == IRKind::ComputeMessage ||
            (ir.kind == IRKind::ComputeSetup && ir.NeedsTiedSources()) ||
-           ir.opcode == IROpcode::ScalarMaskWordAnd ||
            (ir.opcode == IROpcode::DeclareRegisterBlock && ir.noMask);
 }
 

@@ -18,8 +18,6 @@ using enum IROpcode;
 constexpr IROpcode PackedForm(IROpcode opcode)
 {
     switch (opcode) {
-    case Vec4Move:
-        return Vec4LoadPackedImmediate;
     case Vec4Add:
         return Vec4AddPackedImmediate;
     case Vec4Multiply:

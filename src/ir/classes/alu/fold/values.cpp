@@ -91,18 +91,9 @@ Exact Add(T a, T b)
 {
     return Exact{a} + b;
 }
-template <class T>
-Exact Subtract(T a, T b)
-{
-    return Exact{a} - b;
-}
-template <class T>
-Exact Multiply(T a, T b)
-{
-    return Exact{a} * b;
-}
-template <class T, class Factor = T>
-Exact MultiplyAdd(T a, Factor b, T c)
+Exact Subtract(U a, U b) { return Exact{a} - b; }
+template <class Factor>
+Exact MultiplyAdd(S a, Factor b, S c)
 {
     return Exact{a} * b + c;
 }
@@ -267,22 +258,12 @@ constexpr ValueRow kValues[] = {
     {Vec4Divide, Each<FoldFloatDivide>},
 
     // Of the scalar path alone.
-    {ScalarF32ToS16, Convert},
     {ScalarF32ToS8, Convert},
-    {ScalarF32ToU16, Convert},
-    {ScalarF32ToU8, Convert},
     {ScalarU32ToS32, Convert},
     {ScalarS32ToU32, Convert},
-    {ScalarS16ToU16, Convert},
-    {ScalarU16ToS16, Convert},
-    {ScalarS8ToU8, Convert},
-    {ScalarU8ToS8, Convert},
     {ScalarU32ToS16, Convert},
-    {ScalarS16ToU32, Convert},
     {ScalarU32ToS8, Convert},
-    {ScalarS8ToU32, Convert},
     {ScalarS32ToU16, Convert},
-    {ScalarU16ToS32, Convert},
     {ScalarS32ToU8, Convert},
     {ScalarU8ToS32, Convert},
     {ScalarS32ToS16, Convert},
@@ -290,44 +271,11 @@ constexpr ValueRow kValues[] = {
     {ScalarU16ToU32, Convert},
     {ScalarU32ToU16, Convert},
     {ScalarU32ToU8, Convert},
-    {ScalarS16ToS8, Convert},
-    {ScalarS8ToS16, Convert},
-    {ScalarS16ToU8, Convert},
-    {ScalarU8ToS16, Convert},
-    {ScalarU16ToS8, Convert},
-    {ScalarS8ToU16, Convert},
-    {ScalarU16ToU8, Convert},
-    {ScalarU8ToU16, Convert},
     {ScalarDerivativeXCoarse, Each<Difference>},
     {ScalarDerivativeYCoarse, Each<Difference>},
     {ScalarAddU32, Each<Add<U>>},
-    {ScalarSubtractU32, Each<Subtract<U>>},
-    {ScalarAddS16, Each<Add<int16_t>>},
-    {ScalarAddU16, Each<Add<uint16_t>>},
-    {ScalarSubtractU16, Each<Subtract<uint16_t>>},
-    {ScalarAddS8, Each<Add<int8_t>>},
-    {ScalarAddU8, Each<Add<uint8_t>>},
-    {ScalarSubtractU8, Each<Subtract<uint8_t>>},
-    {ScalarMultiplyS16, Each<Multiply<int16_t>>},
-    {ScalarMultiplyU16, Each<Multiply<uint16_t>>},
-    {ScalarMultiplyS8, Each<Multiply<int8_t>>},
-    {ScalarMultiplyU8, Each<Multiply<uint8_t>>},
-    {ScalarMultiplyAddS32ByS16, Each<MultiplyAdd<S, int16_t>>},
-    {ScalarMultiplyAddS16, Each<MultiplyAdd<int16_t>>},
-    {ScalarMultiplyAddU16, Each<MultiplyAdd<uint16_t>>},
-    {ScalarMultiplyAddS8, Each<MultiplyAdd<int8_t>>},
-    {ScalarMultiplyAddU8, Each<MultiplyAdd<uint8_t>>},
-    {ScalarMaximumS16, Each<Maximum<int16_t>>},
-    {ScalarMaximumU16, Each<Maximum<uint16_t>>},
-    {ScalarMaximumS8, Each<Maximum<int8_t>>},
-    {ScalarMaximumU8, Each<Maximum<uint8_t>>},
-    {ScalarMinimumS16, Each<Minimum<int16_t>>},
-    {ScalarMinimumU16, Each<Minimum<uint16_t>>},
-    {ScalarMinimumS8, Each<Minimum<int8_t>>},
-    {ScalarMinimumU8, Each<Minimum<uint8_t>>},
-    {ScalarF32ToF16RoundToZero, ToExactHalf},
-    {ScalarF32ToF16RoundDown, ToExactHalf},
-    {ScalarF32ToF16RoundUp, ToExactHalf},
+    {ScalarSubtractU32, Each<Subtract>},
+    {ScalarMultiplyAddS32ByS16, Each<MultiplyAdd<int16_t>>},
     {ScalarDerivativeXFine, Each<Difference>},
     {ScalarDerivativeYFine, Each<Difference>},
 };

@@ -85,21 +85,6 @@ void EmitCarryFromFlag(EmitContext& code, const AluEmission& row)
         .Src(Immediate(subtracts ? 0xFFFFFFFF : 1).As(ImmediateType::S32));
 }
 
-// Source 1 is a power of two. Registers of wider dispatches are twice as far apart.
-void EmitScaleRegisterOffset(EmitContext& code, const AluEmission& row)
-{
-    if (!code.Require(code.ir.Source(1).isImmediate))
-        return;
-    const uint32_t scale = code.ir.Source(1).Immediate() * (code.emitter.stage.dispatchWidth >= 16 ? 2 : 1);
-    NativeStep step = code.Op(scale == 0 ? NativeOpcode::Move : NativeOpcode::ShiftLeft, row.type);
-    PutCondition(code, step);
-    step.Dst(0);
-    if (scale == 0)
-        step.Src(Immediate(0));
-    else
-        step.Src(0).Src(Immediate(std::bit_width(scale) - 1));
-}
-
 // FamC and FamD convert by moves, which leave the upper half of the dword as it was. What is a half already
 // only gets zeros there.
 void EmitToHalfByMove(EmitContext& code, const AluEmission&)
@@ -130,26 +115,16 @@ constexpr AluEmission kEmissions[] = {
     {ScalarU32ToF32RoundUp, EmitConversion},
     {ScalarU32ToF32RoundDown, EmitConversion},
     {ScalarU32ToF32RoundToZero, EmitConversion},
-    {ScalarF32ToS16, EmitConversion},
     {ScalarS16ToF32, EmitConversion},
     {ScalarF32ToS8, EmitConversion},
     {ScalarS8ToF32, EmitConversion},
-    {ScalarF32ToU16, EmitConversion},
     {ScalarU16ToF32, EmitConversion},
-    {ScalarF32ToU8, EmitConversion},
     {ScalarU8ToF32, EmitConversion},
     {ScalarU32ToS32, EmitConversion},
     {ScalarS32ToU32, EmitConversion},
-    {ScalarS16ToU16, EmitConversion},
-    {ScalarU16ToS16, EmitConversion},
-    {ScalarS8ToU8, EmitConversion},
-    {ScalarU8ToS8, EmitConversion},
     {ScalarU32ToS16, EmitConversion},
-    {ScalarS16ToU32, EmitConversion},
     {ScalarU32ToS8, EmitConversion},
-    {ScalarS8ToU32, EmitConversion},
     {ScalarS32ToU16, EmitConversion},
-    {ScalarU16ToS32, EmitConversion},
     {ScalarS32ToU8, EmitConversion},
     {ScalarU8ToS32, EmitConversion},
     {ScalarS16ToS32, EmitConversion},
@@ -160,59 +135,24 @@ constexpr AluEmission kEmissions[] = {
     {ScalarU32ToU16, EmitConversion},
     {ScalarU8ToU32, EmitConversion},
     {ScalarU32ToU8, EmitConversion},
-    {ScalarS16ToS8, EmitConversion},
-    {ScalarS8ToS16, EmitConversion},
-    {ScalarS16ToU8, EmitConversion},
-    {ScalarU8ToS16, EmitConversion},
-    {ScalarU16ToS8, EmitConversion},
-    {ScalarS8ToU16, EmitConversion},
-    {ScalarU16ToU8, EmitConversion},
-    {ScalarU8ToU16, EmitConversion},
     {ScalarMove, EmitMove},
     {ScalarDerivativeXCoarse, EmitDerivativeXCoarse},
     {ScalarDerivativeYCoarse, EmitDerivativeYCoarse},
-    {ScalarMaskWordAnd, EmitMaskWordAnd},
     {ScalarAddU32, EmitOperation, N::Add, U32},
     {ScalarSubtractU32, EmitSubtract, U32},
-    {ScalarAddS16, EmitOperation, N::Add, S16},
-    {ScalarAddU16, EmitOperation, N::Add, U16},
-    {ScalarSubtractU16, EmitSubtract, U16},
-    {ScalarAddS8, EmitOperation, N::Add, S8},
-    {ScalarAddU8, EmitOperation, N::Add, U8},
-    {ScalarSubtractU8, EmitSubtract, U8},
-    {ScalarMultiplyS16, EmitOperation, N::Multiply, S16},
-    {ScalarMultiplyU16, EmitOperation, N::Multiply, U16},
-    {ScalarMultiplyS8, EmitOperation, N::Multiply, S8},
-    {ScalarMultiplyU8, EmitOperation, N::Multiply, U8},
-    {ScalarScaleRegisterOffset, EmitScaleRegisterOffset, U32},
     {ScalarMultiplyWideS32, EmitScalarWideMultiply, S32},
     {ScalarMultiplyWideU32, EmitScalarWideMultiply, U32},
     {ScalarMultiplyAddS32, EmitScalarMultiplyAdd, S32},
     {ScalarMultiplyAddS32ByS16, EmitNarrowMultiplyAdd, N::Multiply, S32, S16},
     {ScalarMultiplyAddU32, EmitScalarMultiplyAdd, U32},
-    {ScalarMultiplyAddS16, EmitNarrowMultiplyAdd, S16},
-    {ScalarMultiplyAddU16, EmitNarrowMultiplyAdd, U16},
-    {ScalarMultiplyAddS8, EmitNarrowMultiplyAdd, S8},
-    {ScalarMultiplyAddU8, EmitNarrowMultiplyAdd, U8},
     {ScalarRegisterWindowMove, EmitRegisterWindowMove, U32},
     {ScalarAddCarryToFlag, EmitCarryToFlag, U32},
     {ScalarAddCarryFromFlag, EmitCarryFromFlag, U32},
     {ScalarSubtractBorrowToFlag, EmitCarryToFlag, U32},
     {ScalarSubtractBorrowFromFlag, EmitCarryFromFlag, U32},
-    {ScalarMaximumS16, EmitSelectByValue, C::GreaterEqual, S16},
-    {ScalarMaximumU16, EmitSelectByValue, C::GreaterEqual, U16},
-    {ScalarMaximumS8, EmitSelectByValue, C::GreaterEqual, S8},
-    {ScalarMaximumU8, EmitSelectByValue, C::GreaterEqual, U8},
-    {ScalarMinimumS16, EmitSelectByValue, C::Less, S16},
-    {ScalarMinimumU16, EmitSelectByValue, C::Less, U16},
-    {ScalarMinimumS8, EmitSelectByValue, C::Less, S8},
-    {ScalarMinimumU8, EmitSelectByValue, C::Less, U8},
     {ScalarIndexedRead, EmitIndexedRead, U32},
     {ScalarIndirectRead, EmitIndexedRead, U32},
-    {ScalarF32ToF16RoundToZero, EmitOperation, N::F32ToF16, U32, F32},
     {ScalarF32ToF16, EmitOperation, N::F32ToF16, U32, F32},
-    {ScalarF32ToF16RoundDown, EmitOperation, N::F32ToF16, U32, F32},
-    {ScalarF32ToF16RoundUp, EmitOperation, N::F32ToF16, U32, F32},
     {ScalarF16ToF32, EmitOperation, N::F16ToF32, F32, S16},
     {ScalarDerivativeXFine, EmitDerivativeXFine},
     {ScalarDerivativeYFine, EmitDerivativeYFine},
@@ -237,10 +177,7 @@ constexpr AluEmission kEmissionsOfFamC[] = {
     {ScalarAddF16Pair, EmitOnHalfPairs, N::Add, F16},
     {ScalarMultiplyF16Pair, EmitOnHalfPairs, N::Multiply, F16},
     {ScalarMultiplyAddF16Pair, EmitOnHalfPairs, N::MultiplyAdd, F16},
-    {ScalarF32ToF16RoundToZero, EmitToHalfByMove},
     {ScalarF32ToF16, EmitToHalfByMove},
-    {ScalarF32ToF16RoundDown, EmitToHalfByMove},
-    {ScalarF32ToF16RoundUp, EmitToHalfByMove},
     {ScalarF16ToF32, EmitOperation, N::Move, F32, F16},
     {ScalarSelectByZeroCompare, EmitOperation, N::SelectByZeroCompare, F32},
     {ScalarPlane, EmitPlaneInSteps, F32},

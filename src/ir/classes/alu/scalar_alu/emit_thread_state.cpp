@@ -20,23 +20,6 @@ void ReadNumbered(EmitContext& code, Place place)
 
 } // namespace
 
-// The last source is the header that receives the mask. Often some of the masks are the same.
-void EmitMaskWordAnd(EmitContext& code, const AluEmission&)
-{
-    constexpr uint32_t kMasks = 4;
-    CopyHeader(code, kMasks);
-    const NativeOperand result = MaskWord(code.Destination(0).Plain());
-    NativeOperand mask = MaskWord(code.Source(0));
-    for (uint32_t i = 1; i < kMasks; ++i) {
-        if (code.ir.Source(i).reg == code.ir.Source(i - 1).reg)
-            continue;
-        code.SetUp(And, U16, 1).Dst(result).Src(MaskWord(code.Source(i))).Src(mask);
-        mask = result;
-    }
-    if (mask.reg != result.reg)
-        code.SetUp(Move, U16, 1).Dst(result).Src(mask);
-}
-
 // Thread t of a group has 2^n KB of scratch memory behind those of the threads before it. The header was made
 // for n + 1 of them, and both keep other bits below that.
 void EmitScratchHeader(EmitContext& code, const AluEmission&)

@@ -41,7 +41,6 @@ AluEmission::Emitter EmitMaskedPrefixSum;
 AluEmission::Emitter EmitOffsetUpdate;
 
 // emit_thread_state.cpp
-AluEmission::Emitter EmitMaskWordAnd;
 AluEmission::Emitter EmitScratchHeader;
 AluEmission::Emitter EmitTiledOffset;
 AluEmission::Emitter EmitReadLowNineBits;

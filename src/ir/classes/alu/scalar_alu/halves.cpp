@@ -59,7 +59,6 @@ constexpr HalvesRow kRows[] = {
     {ScalarAdd, ScalarMultiply, kDenseResult | kShortSource},
     {ScalarPower, ScalarPower, kMath},
     {ScalarAddS32, ScalarSubtractU32, kLogic},
-    {ScalarScaleRegisterOffset, ScalarScaleRegisterOffset, kDenseResult | kPackedSources | kShortSource},
     {ScalarQuotientS32, ScalarRemainderU32, kAlways},
     {ScalarMultiplyAdd, ScalarMultiplyAdd, kThreeSources},
     {ScalarSelect, ScalarSelect, kDenseResult | kPackedSources | kPackedFloatsOnly | kPartOfDword},
@@ -94,7 +93,7 @@ uint8_t ReasonsOfConversion(const SIROpcodeTraits& traits)
 uint8_t ReasonsOf(IROpcode opcode)
 {
     const SIROpcodeTraits& traits = TraitsOf(opcode);
-    if (opcode >= ScalarF32ToS32 && opcode <= ScalarU8ToU16)
+    if (opcode >= ScalarF32ToS32 && opcode <= ScalarU32ToU8)
         return ReasonsOfConversion(traits);
     // Headers and vectors have a size of their own.
     const bool isNarrow = !IsFloat(traits.sourceType) && GetDataTypeBytes(traits.sourceType) < 4;
@@ -121,7 +120,7 @@ bool CIRScalarAlu::IsWidthLimited() const
     if ((writesAccumulator_ || accumulatorSources_ != 0) &&
         home.hardware.Has(Workaround::AccumulatorInHalves))
         return true;
-    if (opcode == ScalarBitInsert || opcode == ScalarBitMask)
+    if (opcode == ScalarBitInsert)
         return home.hardware.Has(Workaround::BitFieldInsertInHalves);
     if (opcode == ScalarF16ToF32 && Destination(0).halfStride)
         return false; // moves 16 bits of each channel

@@ -20,8 +20,6 @@ constexpr SIRSpans kFourValues = SIRSpans::Same(4, kValue);
 constexpr SIROperandLayout kLayouts[] = {
     {ScalarLoadImmediate, kOneValue, {kNoRegister}},
     {ScalarLoadRawImmediate, kOneValue, {kNoRegister}, PredicateSource::Never},
-    // Four masks, and the header that receives them.
-    {ScalarMaskWordAnd, {1}, SIRSpans::Same(5, 1), PredicateSource::Never},
     // High half, low half, scratch.
     {{ScalarMultiplyWideS32, ScalarMultiplyWideU32}, kThreeValues, kTwoValues},
     {ScalarMultiplyAddS32, kTwoValues, kThreeValues},
@@ -32,7 +30,7 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarAddCarryFromFlag, kOneValue, kTwoValues, PredicateSource::Always},
     {ScalarSubtractBorrowToFlag, kOneValue, kTwoValues, PredicateSource::Never, {}, {1}},
     {ScalarSubtractBorrowFromFlag, kOneValue, kTwoValues, PredicateSource::Always},
-    {{ScalarMaximum, ScalarMinimumU8}, kOneValue, kTwoValues, PredicateSource::Never},
+    {{ScalarMaximum, ScalarMinimumU32}, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarIndexedRead, kOneValue, kTwoValues, PredicateSource::Never},
     {ScalarIndirectRead, kOneValue, {Values(2), kValue}, PredicateSource::Never},
     {{ScalarAddF16Pair, ScalarMultiplyF16Pair}, kOneValue, kTwoValues, PredicateSource::Never},
@@ -42,7 +40,6 @@ constexpr SIROperandLayout kLayouts[] = {
      kTwoValues,
      PredicateSource::Never},
     {ScalarBitInsert, kOneValue, kFourValues},
-    {ScalarBitMask, kOneValue, kTwoValues, PredicateSource::Never},
     // The sum, what it carries, scratch.
     {{ScalarAddCarry, ScalarSubtractBorrow}, kThreeValues, kTwoValues, PredicateSource::Never},
     {ScalarInsertElement, {1}, {1, kNoRegister, 1}, PredicateSource::Never},
@@ -80,7 +77,6 @@ constexpr uint32_t ResultCountOf(IROpcode opcode)
 constexpr bool WritesAllChannels(IROpcode opcode)
 {
     switch (opcode) {
-    case ScalarMaskWordAnd:
     case ScalarRegisterWindowMove:
     case ScalarAddF16Pair:
     case ScalarMultiplyF16Pair:
@@ -196,15 +192,14 @@ bool CIRScalarAlu::CanCompareResult(Comparison comparison) const
     constexpr Range kRanges[] = {
         {ScalarF32ToS32, ScalarS32ToF32},
         {ScalarF32ToU32, ScalarU32ToF32},
-        {ScalarF32ToS16, ScalarMove},
+        {ScalarS16ToF32, ScalarMove},
         {ScalarFraction, ScalarFraction},
         {ScalarNot, ScalarNot, false},
         {ScalarAnd, ScalarAnd, false},
         {ScalarOr, ScalarOr, false},
         {ScalarShiftLeft, ScalarXor, false},
         {ScalarAdd, ScalarMultiply},
-        {ScalarAddS32, ScalarSubtractU8},
-        {ScalarScaleRegisterOffset, ScalarScaleRegisterOffset, false},
+        {ScalarAddS32, ScalarSubtractU32},
         {ScalarMultiplyAdd, ScalarMultiplyAdd},
         {ScalarInterpolate, ScalarInterpolate},
         {ScalarPlane, ScalarPlane},

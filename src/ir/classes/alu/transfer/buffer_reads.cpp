@@ -257,26 +257,6 @@ void EmitBoundBlockRead(EmitContext& code, const CIRTransfer& ir)
     }
 }
 
-// Half a register, at an offset that a register holds.
-void EmitBoundBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
-{
-    BufferReader buffer(code, ir);
-    buffer.payload.Header(code.Source(0));
-    const NativeOperand offset = buffer.payload.HeaderElement(2);
-    const NativeOperand index = code.Source(1).Plain().Element(0);
-    const NativeOperand fixed = Immediate(ir.Source(2).Immediate());
-    const auto step = [&code](NativeOpcode opcode) { return code.SetUp(opcode, NativeType::S32, 1); };
-    if (ir.UsesNoBindingTable()) {
-        step(NativeOpcode::ShiftLeft).Dst(offset).Src(index).Src(Immediate(4));
-        step(NativeOpcode::Add).Dst(offset).Src(offset).Src(buffer.Address());
-        buffer.PutAddress(offset, 4);
-        buffer.PutOffset(fixed.reg);
-    } else {
-        step(NativeOpcode::Add).Dst(offset).Src(index).Src(fixed);
-    }
-    buffer.Send(ReadMessage::Block, static_cast<uint32_t>(BlockSize::Bytes16), 1, 8).NoMask().Dst(0);
-}
-
 // --- At 64-bit addresses
 
 // The addresses are the payload.
@@ -356,23 +336,6 @@ void EmitAddressBlockRead(EmitContext& code, const CIRTransfer& ir)
         if (done + count < registers)
             addresses.Step(1, 32 * count);
     }
-}
-
-// Half a register, at an offset that a register holds.
-void EmitAddressBlockReadIndexed(EmitContext& code, const CIRTransfer& ir)
-{
-    WideAddresses addresses(code, ir);
-    const NativeOperand address = addresses.Address();
-    code.SetUp(NativeOpcode::ShiftLeft, NativeType::U32, 1)
-        .Dst(address)
-        .Src(code.Source(1).Plain().Element(0))
-        .Src(Immediate(4));
-    code.SetUp(NativeOpcode::Add, NativeType::S64, 1)
-        .Dst(address)
-        .Src(address.As(NativeType::S32))
-        .Src(addresses.Base());
-    addresses.Add(address, address, ir.Source(2));
-    addresses.Send(static_cast<uint32_t>(BlockSize::Bytes16), 1, 8).NoMask().Dst(0);
 }
 
 } // namespace OXA

@@ -64,11 +64,9 @@ TransferEmitter EmitBoundScatteredRead;
 TransferEmitter EmitBoundVertexReadAtImmediate;
 TransferEmitter EmitBoundVertexRead;
 TransferEmitter EmitBoundBlockRead;
-TransferEmitter EmitBoundBlockReadIndexed;
 TransferEmitter EmitAddressScatteredRead;
 TransferEmitter EmitAddressVertexRead;
 TransferEmitter EmitAddressBlockRead;
-TransferEmitter EmitAddressBlockReadIndexed;
 // The offset of each vertex, for both halves of a register: from the first sources behind the header.
 void PutVertexOffsets(EmitContext& code, const CIRTransfer& ir, const NativeOperand& offsets);
 void StepVertexOffsets(EmitContext& code, const NativeOperand& offsets); // to the next vec4

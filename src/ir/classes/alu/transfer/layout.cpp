@@ -77,7 +77,6 @@ constexpr MessageLayout kMessages[] = {
     {BoundPairedOffsetReadVec4,         Port::Buffers,  Header::WithoutTable, {1, kNoRegister, kNoRegister}, {1}},
     {BoundBlockRead,                    Port::Buffers,  Header::Always,       {kNoRegister}, {}},
     {BoundBlockReadPrologue,            Port::Buffers,  Header::Always,       {kNoRegister}, {}},
-    {BoundBlockReadIndexed,             Port::Buffers,  Header::Always,       {kValue, kNoRegister}, {}},
     {ScratchScatteredRead,              Port::Scratch,  Header::Always,       {kValue, kNoRegister}, {kValue}},
     {ScratchPairedOffsetRead,           Port::Scratch,  Header::Always,       {kNoRegister}, {kValue}},
     {ScratchPairedOffsetReadIndexed,    Port::Scratch,  Header::Always,       {1, kNoRegister}, {1}},
@@ -87,7 +86,6 @@ constexpr MessageLayout kMessages[] = {
     {AddressPairedOffsetRead,           Port::Surfaces, Header::Always,       {kNoRegister, kNoRegister}, {kValue}},
     {AddressPairedOffsetReadVec4,       Port::Surfaces, Header::Always,       {1, kNoRegister, kNoRegister}, {1}},
     {AddressBlockRead,                  Port::Surfaces, Header::Always,       {kNoRegister}, {}},
-    {AddressBlockReadIndexed,           Port::Surfaces, Header::Always,       {kValue, kNoRegister}, {}},
     {SamplerLoadVec4,                   Port::Sampler,  Header::WithoutTable, {1, kNoRegister, kNoRegister}, {kValue}},
     {SamplerLoad,                       Port::Sampler,  Header::WithoutTable, {kValue, kNoRegister}, {kValue}},
 };

@@ -94,13 +94,11 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case BoundPairedOffsetReadVec4:
     case BoundBlockRead:
     case BoundBlockReadPrologue:
-    case BoundBlockReadIndexed:
     case ScratchPairedOffsetRead:
     case ScratchPairedOffsetReadIndexed:
     case AddressPairedOffsetRead:
     case AddressPairedOffsetReadVec4:
     case AddressBlockRead:
-    case AddressBlockReadIndexed:
     case SamplerLoadVec4:
     case EnabledChannelsToFlag:
         return Footprint::kNone;
