@@ -104,34 +104,16 @@ TEST_F(FlagMoves, BecomeIntegers)
     });
 }
 
-// Thirty-two channels: two flag registers, and values in two halves.
-TEST_F(FlagMoves, ServeWideValues)
+TEST_F(FlagMoves, MaskBothRegistersOfWideFlags)
 {
-    for (RenderCoreFamily family : kFamilies)
-        for (uint32_t width : {16, 32})
-            for (bool inHalves : {false, true}) {
-                EmitHarness harness(family);
-                harness.hardware.workarounds.Set(Workaround::FlagWritesInHalves, inHalves);
-                const auto bits = harness.Create(FlagToInteger, width, {.registers = 4});
-                const Registers integers = harness.Run(*bits);
-                for (uint32_t channel = 0; channel < 32; ++channel)
-                    EXPECT_EQ(integers.Value(bits->Destination(channel / 16), channel % 16),
-                              harness.registers.Flag(bits->ExtraSource(0), channel));
-
-                const auto test = harness.Create(NonZeroToFlag, width, {.registers = 4});
-                for (uint32_t channel = 0; channel < 32; ++channel)
-                    if (kSomeChannels >> channel & 1)
-                        harness.registers.general[test->Source(0).reg + channel / 8][channel % 8] = 0;
-                const Registers flags = harness.Run(*test);
-                EXPECT_EQ(flags.flags[2], static_cast<uint16_t>(~kSomeChannels));
-                EXPECT_EQ(flags.flags[3], static_cast<uint16_t>(~kSomeChannels >> 16));
-
-                const auto masked = harness.Create(FlagAndImmediate, 16, {.registers = 2});
-                masked->ExtraSource(0).span = 2;
-                masked->Source(0).MakeImmediate(0x00FF00F0);
-                const uint32_t both = harness.registers.flags[0] | harness.registers.flags[1] << 16;
-                harness.ExpectEachChannel(*masked, [both](const auto&) { return both & 0x00FF00F0; });
-            }
+    for (RenderCoreFamily family : kFamilies) {
+        EmitHarness harness(family);
+        const auto masked = harness.Create(FlagAndImmediate, 16, {.registers = 2});
+        masked->ExtraSource(0).span = 2;
+        masked->Source(0).MakeImmediate(0x00FF00F0);
+        const uint32_t both = harness.registers.flags[0] | harness.registers.flags[1] << 16;
+        harness.ExpectEachChannel(*masked, [both](const auto&) { return both & 0x00FF00F0; });
+    }
 }
 
 TEST_F(FlagMoves, TakeWordsOfRegisters)

@@ -208,8 +208,7 @@ void Check(const Case& test, uint32_t channels = 0xB6DA)
 
     const Registers after = harness.Run(*harness.ir, channels);
     const uint32_t result = harness.ir->Destination(0).reg, r = test.width / 8;
-    const bool hasStatus = sampling.status != Sampling::Status::None;
-    const bool isStatusAlone = sampling.status == Sampling::Status::Alone;
+    const bool hasStatus = sampling.returnsStatus;
     const bool hasGaps = harness.ir->Destination(0).span == 4 * r + hasStatus;
     if (hasStatus) {
         EXPECT_EQ(after.general[result + harness.ir->Destination(0).span - 1][0],
@@ -218,7 +217,7 @@ void Check(const Case& test, uint32_t channels = 0xB6DA)
     for (uint32_t channel = 0; channel < test.width; ++channel) {
         const bool isEnabled = channels >> (8 * test.group + channel) & 1;
         for (uint32_t component = 0, place = 0; component < 4; ++component) {
-            const bool isWanted = (isStatusAlone ? 1 : sampling.components) >> component & 1;
+            const bool isWanted = sampling.components >> component & 1;
             if (!isWanted && !hasGaps)
                 continue;
             const uint32_t reg = result + place++ * r + channel / 8;
@@ -285,18 +284,17 @@ TEST(Sampling, PassesOnOffsetsComponentsAndIndices)
         }
 }
 
-// Whether the texels have memory, beside the sample or with as little of it as possible.
+// Whether the texels have memory, beside the sample.
 TEST(Sampling, TellsWhatIsMapped)
 {
     for (uint32_t width : {8, 16})
-        for (Sampling::Status status : {Sampling::Status::Returned, Sampling::Status::Alone})
-            for (uint8_t components : {0b1111, 0b0101}) {
-                Case test{.family = FamD, .meaning = &MeaningOf(SampleLod), .width = width};
-                test.sampling.status = status;
-                test.sampling.components = components;
-                Check(test);
-            }
-    const Sampling asked{.status = Sampling::Status::Returned};
+        for (uint8_t components : {0b1111, 0b0101}) {
+            Case test{.family = FamD, .meaning = &MeaningOf(SampleLod), .width = width};
+            test.sampling.returnsStatus = true;
+            test.sampling.components = components;
+            Check(test);
+        }
+    const Sampling asked{.returnsStatus = true};
     const Emission early(FamC);
     EXPECT_FALSE(CreateInstruction(early, SampleLod, 8, {.sampling = &asked}));
 }

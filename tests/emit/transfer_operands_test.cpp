@@ -37,8 +37,8 @@ TEST(TransferOperands, FollowFromTheOpcodeAndItsArguments)
     for (const Case& c : {
              Case{RegisterMove, 16, {.registers = 2}, "2 = 2"},
              Case{FlagCopyPerChannel, 16, {.registers = 2}, "2; 1 = ; 1"},
-             Case{FlagToInteger, 32, {.registers = 4}, "2 2 = ; 2"},
-             Case{NonZeroToFlag, 32, {.registers = 4}, "0; 2 = 2 2"},
+             Case{FlagToInteger, 16, {.registers = 2}, "2 = ; 1"},
+             Case{NonZeroToFlag, 16, {.registers = 2}, "; 1 = 2"},
              Case{ChannelRead, 32, {.registers = 2}, "1 4 = 2 2 1"},
              Case{RoundingModeUp, 8, {}, " = "},
              Case{AddressTableRead, 8, {.sources = 2, .arrayRegisters = 4}, "1 = 1 4 1 1 1"},

@@ -48,13 +48,13 @@ TEST(RedundantReloads, BecomeMovesWhereTheValueIsAtHand)
                   "FunctionCall(8) = L1\n  ScratchFill(8) r5:b32 = r0, 0x3 {no-mask}\n", nullptr},
              Case{"a flag that was kept and changed",
                   "FlagToInteger(8) r4 =; r1\n  ScalarCompareU32(8); r1 = r2, 0x3 {less}\n  "
-                  "NonZeroToFlag(8) -; r1 = r4\n",
+                  "NonZeroToFlag(8); r1 = r4\n",
                   nullptr},
-             Case{"a flag that is still there", "FlagToInteger(8) r4 =; r1\n  NonZeroToFlag(8) -; r1 = r4\n",
+             Case{"a flag that is still there", "FlagToInteger(8) r4 =; r1\n  NonZeroToFlag(8); r1 = r4\n",
                   "FlagToInteger(8) r4 =; r1\n"},
              Case{"what the second eight channels keep of a flag changed",
                   "FlagToInteger(16) r4..5 =; r1\n  ScalarMove(8) r5 = 0x1\n  "
-                  "NonZeroToFlag(16) -; r1 = r4..5\n",
+                  "NonZeroToFlag(16); r1 = r4..5\n",
                   nullptr, 2},
          }) {
         SCOPED_TRACE(c.what);

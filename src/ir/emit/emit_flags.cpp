@@ -35,11 +35,15 @@ void MoveFlags(EmitContext& code, uint32_t to, uint32_t from)
     code.SetUp(NativeOpcode::Xor, NativeType::U16, 1).Dst(result).Src(result).Src(old);
 }
 
+void NumberFlags(EmitContext& code, uint32_t flag, const NativeOperand& into)
+{
+    code.Op(NativeOpcode::Move, NativeType::U32).Dst(into).Src(Immediate(0));
+    code.Op(NativeOpcode::Move, NativeType::U32).If(flag).Dst(into).Src(Immediate(1));
+}
+
 void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, const NativeOperand& scratch)
 {
-    const NativeOperand one = Immediate(1);
-    code.Op(NativeOpcode::Move, NativeType::U32).Dst(scratch).Src(Immediate(0));
-    code.Op(NativeOpcode::Move, NativeType::U32).If(from).Dst(scratch).Src(one);
+    NumberFlags(code, from, scratch);
     ForEachCompare(code, [&](uint32_t part) {
         NativeOperand value = scratch;
         value.firstChannel += static_cast<uint8_t>(part * code.Width());
@@ -47,7 +51,7 @@ void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, const Na
             .Condition(ConditionModifier::Equal, to)
             .Dst(code.Null().In(scratch.format))
             .Src(value)
-            .Src(one);
+            .Src(Immediate(1));
     });
 }
 

@@ -23,6 +23,9 @@ void SetFlagsOfEnabledChannels(EmitContext& code, uint32_t flag, bool value);
 // Enabled channels get their flags of the other register, unless it is the same.
 void MoveFlags(EmitContext& code, uint32_t to, uint32_t from);
 
+// Each channel gets 1 where its flag is set, and otherwise 0.
+void NumberFlags(EmitContext& code, uint32_t flag, const NativeOperand& into);
+
 // Each channel gets its flag of the other register. The scratch register holds a value a channel.
 void CopyFlagsOfChannels(EmitContext& code, uint32_t to, uint32_t from, const NativeOperand& scratch);
 

@@ -74,10 +74,9 @@ bool UseAsColor(CRewritePass& pass, CIRInstruction& ir)
 {
     const auto& sample = As<CIRSample>(ir);
     const Sampling& asked = sample.sampling;
-    if (!pass.mayUseSampleAsColor || asked.components != kAllComponents ||
-        asked.status != Sampling::Status::None || asked.goesToTarget || sample.ExtraSourceCount() != 0 ||
-        !sample.Destination(0).IsRegister() || sample.ReturnsHalves() ||
-        (ir.width > 8 && ir.home.hardware.Has(Workaround::OnlyPackedAtSimd16)))
+    if (!pass.mayUseSampleAsColor || asked.components != kAllComponents || asked.returnsStatus ||
+        asked.goesToTarget || sample.ExtraSourceCount() != 0 || !sample.Destination(0).IsRegister() ||
+        sample.ReturnsHalves() || (ir.width > 8 && ir.home.hardware.Has(Workaround::OnlyPackedAtSimd16)))
         return false;
     CIRInstruction* split = pass.chains.OnlyUser(sample.Destination(0).reg);
     CIRInstruction* write = split && split->width == ir.width ? FindWriteOf(pass, *split) : nullptr;

@@ -122,7 +122,7 @@ bool CUseHalvesPass::HasOnlyHalves(const CIRSample& sample)
 bool CUseHalvesPass::ReturnHalves(CIRSample& sample)
 {
     SIRDestination& texel = sample.Destination(0);
-    if (!HasPackedHalves(sample.home.platform) || sample.sampling.status != Sampling::Status::None ||
+    if (!HasPackedHalves(sample.home.platform) || sample.sampling.returnsStatus ||
         sample.sampling.returnsIntegers || !texel.IsRegister() || sample.ReturnsHalves() ||
         !HasOnlyHalves(sample))
         return false;

@@ -70,7 +70,7 @@ SamplerRequest<ScalarOperation>::SamplerRequest(ScalarOperation& op, IROpcode op
 void SamplerRequest<ScalarOperation>::ReturnStatus(uint32_t into)
 {
     status_ = into;
-    sampling_.status = Sampling::Status::Returned;
+    sampling_.returnsStatus = true;
 }
 
 void SamplerRequest<ScalarOperation>::Send(uint32_t into)

@@ -20,10 +20,7 @@ void SpaceIndirectRead(EmitContext& code)
 
 void LoadAddresses(EmitContext& code, uint32_t run, uint32_t index)
 {
-    NativeStep add = code.Op(NativeOpcode::Add, NativeType::U16);
-    add.Dst(code.Address()).Src(index).Src(Immediate(run));
-    if (code.ir.IsPredicated())
-        add.Predicated();
+    code.Op(NativeOpcode::Add, NativeType::U16).Dst(code.Address()).Src(index).Src(Immediate(run));
 }
 
 void ReadPerChannel(EmitContext& code, NativeType type, uint32_t run, uint32_t index)

@@ -47,11 +47,6 @@ ErrorCode CIRScalarCompare::LayOutCompare(const SIRArguments& arguments, uint32_
         source.span = static_cast<uint8_t>(valueRegisters);
     for (SIRDestination& destination : Destinations())
         destination.span = static_cast<uint8_t>(maskRegisters);
-    // A flag register serves sixteen channels.
-    const uint8_t flagRegisters = width > 16 ? 2 : 1;
-    ExtraDestination(0).span = flagRegisters;
-    if (predicated_)
-        ExtraSource(0).span = flagRegisters;
     return status;
 }
 

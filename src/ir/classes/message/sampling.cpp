@@ -10,8 +10,6 @@
 namespace OXA {
 namespace {
 
-using Status = Sampling::Status;
-
 // In registers.
 constexpr uint32_t LongestMessage(uint32_t channels) { return channels == 16 ? 11 : 15; }
 
@@ -102,10 +100,8 @@ bool CIRSample::NeedsHeader() const
 {
     if (IsVec4())
         return true;
-    if (form_->returnsFirst)
-        return false;
     return !NeedsNoMask(home.generation, ComponentsReturned()) || form_->parameters.empty() ||
-           sampling.asksHeader || sampling.goesToTarget || sampling.status != Status::None ||
+           sampling.asksHeader || sampling.goesToTarget || sampling.returnsStatus ||
            sampling.gatheredComponent || sampling.offsets != std::array<int8_t, 3>{} ||
            (sampling.stage == SHADER_TYPE::Compute &&
             home.hardware.Has(Workaround::ComputeSampleNeedsHeader)) ||
@@ -116,8 +112,6 @@ bool CIRSample::NeedsHeader() const
 
 uint8_t CIRSample::ComponentsReturned() const
 {
-    if (sampling.status == Status::Alone)
-        return 1;
     const bool keepsAll =
         home.generation < Generation::FamD && home.hardware.Has(Workaround::KeepsMaskedSampleChannels);
     return keepsAll ? kAllComponents : sampling.components;
@@ -144,8 +138,7 @@ uint8_t CIRSample::GetResultChannels() const
     const bool isShorter =
         home.generation >= Generation::FamD || (!home.hardware.Has(Workaround::KeepsMaskedSampleChannels) &&
                                                 (home.generation == Generation::FamC || width == 16));
-    const bool isPlain =
-        !IsVec4() && !form_->returnsFirst && sampling.status == Status::None && !sampling.goesToTarget;
+    const bool isPlain = !IsVec4() && !sampling.returnsStatus && !sampling.goesToTarget;
     return isShorter && isPlain ? sampling.components : 0;
 }
 
@@ -175,7 +168,7 @@ RefPtr<CIRInstruction> CIRSample::AsColor() const
 
 RefPtr<CIRInstruction> CIRSample::Widened() const
 {
-    if (IsVec4() || sampling.status != Status::None || WidestSample(opcode, home.generation, sampling) < 16 ||
+    if (IsVec4() || sampling.returnsStatus || WidestSample(opcode, home.generation, sampling) < 16 ||
         (sampling.goesToTarget && home.hardware.Has(Workaround::OnlyPackedAtSimd16)))
         return {};
     Sampling all = sampling;
@@ -196,13 +189,10 @@ uint32_t CIRSample::ResponseRegisters() const
     if (IsVec4())
         return 1;
     const uint32_t registers = ReturnsHalves() ? 1 : registersPerValue_;
-    if (form_->returnsFirst)
-        return registers;
     // Eight channels of the older units leave gaps for what nothing wants.
     const bool hasGaps = home.generation < Generation::FamC && width == 8;
     const uint32_t components = hasGaps ? 4 : static_cast<uint32_t>(std::popcount(ComponentsReturned()));
-    return (components + (opcode == IROpcode::SampleInstrumented)) * registers +
-           (sampling.status != Status::None);
+    return (components + (opcode == IROpcode::SampleInstrumented)) * registers + (sampling.returnsStatus);
 }
 
 uint32_t CIRSample::HeaderControl() const
@@ -213,7 +203,7 @@ uint32_t CIRSample::HeaderControl() const
     constexpr uint32_t kStatus = 1 << 23;
     if (!IsVec4())
         return common | (~ComponentsReturned() & kAllComponents) << 12 |
-               (sampling.status != Status::None ? kStatus : 0);
+               (sampling.returnsStatus ? kStatus : 0);
     constexpr uint32_t kWideAnswer = 1 << 22; // of messages for two objects
     return home.generation == Generation::FamD ? common | kWideAnswer : common;
 }
@@ -240,9 +230,9 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
     const bool hasMessage = IsVec4() ? vec4Form_ != nullptr : form_ != nullptr;
     const bool hasStatus = !IsVec4() && home.generation == Generation::FamD;
     const bool hasTargets = !IsVec4() && home.generation >= Generation::FamC;
-    if (!hasMessage || (sampling.status != Status::None && !hasStatus) ||
-        (sampling.goesToTarget && !hasTargets) || (sampling.endsThread && !sampling.goesToTarget) ||
-        (width > 8 && Has(IRTrait::FixedWidth)) || sampling.coordinates > 4)
+    if (!hasMessage || (sampling.returnsStatus && !hasStatus) || (sampling.goesToTarget && !hasTargets) ||
+        (sampling.endsThread && !sampling.goesToTarget) || (width > 8 && Has(IRTrait::FixedWidth)) ||
+        sampling.coordinates > 4)
         return Refused();
     parameters_ = IsVec4() ? vec4Form_->sources : CountParameters(*form_, sampling);
     hasHeader_ = NeedsHeader();
@@ -255,7 +245,7 @@ ErrorCode CIRSample::Initialize(const SIRArguments&)
         return status;
     const auto value = static_cast<uint8_t>(IsVec4() ? 1 : registersPerValue_);
     for (uint32_t i = 0; i < parameters_; ++i) {
-        if (IsVec4() || (sampling.HasParameter(form_->parameters[i]) && !form_->returnsFirst))
+        if (IsVec4() || sampling.HasParameter(form_->parameters[i]))
             Source(i).span = value;
         else
             Source(i).MakeImmediate(0);
@@ -287,8 +277,7 @@ IRDataType CIRSample::GetSourceDataType(uint32_t source) const
 // The status belongs to no channel.
 uint32_t CIRSample::GetDestinationFootprint(uint32_t destination, uint32_t part) const
 {
-    const bool isStatus =
-        destination == 0 && sampling.status != Status::None && part + 1 == Destination(0).span;
+    const bool isStatus = destination == 0 && sampling.returnsStatus && part + 1 == Destination(0).span;
     return isStatus ? Footprint::kWhole : CIRMessage::GetDestinationFootprint(destination, part);
 }
 

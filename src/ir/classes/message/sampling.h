@@ -46,13 +46,7 @@ struct Sampling
     SHADER_TYPE stage = SHADER_TYPE::Vertex;
 
     // FamD: one register more tells in which channels all texels are mapped to memory.
-    enum class Status : uint8_t
-    {
-        None,
-        Returned,
-        Alone, // all that matters; the first component comes with it
-    };
-    Status status = Status::None;
+    bool returnsStatus = false;
 
     // Pixels beside an enabled one may have chosen another texture. How far the place moves to theirs counts
     // even so.

@@ -51,8 +51,6 @@ struct SamplerForm
     std::span<const SamplerParameter> parameters; // in the order of the payload
     SampledSurface surface = SampledSurface::Resource;
     uint8_t fewest = 1; // parameters that are sent even when they are 0
-    // Asks with zeros and without a header, and returns one component.
-    bool returnsFirst = false;
 
     bool TakesInteger(SamplerParameter parameter) const;
 };

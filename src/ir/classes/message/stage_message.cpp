@@ -80,8 +80,7 @@ void EmitStageRead(EmitContext& code, const CIRVec4StageMessage& ir)
 {
     PayloadWriter payload(code, ir);
     payload.Header(code.emitter.HasRegisterPairs() ? PatchHeader(code, 1) : code.Source(0));
-    Send(payload, DescribeMessage(code, ir, payload, StageDataOperation::Vec4ReadPatched, 1))
-        .Dst(ir.access.endOfThread ? code.Null() : code.Destination(0));
+    Send(payload, DescribeMessage(code, ir, payload, StageDataOperation::Vec4ReadPatched, 1)).Dst(0);
 }
 
 // Source 1 completes the descriptor.

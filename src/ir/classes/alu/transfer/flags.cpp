@@ -20,14 +20,6 @@ void LoadFlag(EmitContext& code, NativeOpcode opcode, const NativeOperand& value
     code.SetUp(opcode, NativeType::U16, 1).Dst(code.Flag(code.ir.ExtraDestination(0).reg)).Src(value);
 }
 
-// How many channels of a value one flag register serves; 0 where the value tells nothing.
-uint32_t ChannelsOfFlag(const CIRInstruction& ir, const SIROperand& value)
-{
-    if (ir.width == 4 || ir.width == 8 || ir.width == 16)
-        return ir.width;
-    return value.span == 1 || value.span == 2 ? 8u * value.span : 0;
-}
-
 } // namespace
 
 void EmitFlagCopy(EmitContext& code, const CIRTransfer& ir)
@@ -47,43 +39,18 @@ void EmitFlagCopyPerChannel(EmitContext& code, const CIRTransfer& ir)
 
 void EmitFlagToInteger(EmitContext& code, const CIRTransfer& ir)
 {
-    const SIRSource& flags = ir.ExtraSource(0);
-    const uint32_t channels = ChannelsOfFlag(ir, ir.Destination(0));
-    if (!code.Require(channels != 0))
-        return;
-    for (uint32_t i = 0; i < flags.span; ++i) {
-        const uint32_t quarter = ir.QuarterControl(channels, i);
-        code.Op(NativeOpcode::Move, NativeType::U32, channels).Quarter(quarter).Dst(i).Src(Immediate(0));
-        code.Op(NativeOpcode::Move, NativeType::U32, channels)
-            .Quarter(quarter)
-            .If(flags.reg + i)
-            .Dst(i)
-            .Src(Immediate(1));
-    }
+    NumberFlags(code, ir.ExtraSource(0).reg, code.Destination(0));
 }
 
 void EmitNonZeroToFlag(EmitContext& code, const CIRTransfer& ir)
 {
-    const uint32_t channels = ChannelsOfFlag(ir, ir.Source(0));
-    if (!code.Require(channels != 0))
-        return;
-    const SIRDestination& flags = ir.ExtraDestination(0);
-    const uint32_t step = std::min(channels, ChannelsOfCompare(code));
-    for (uint32_t i = 0; i < flags.span; ++i)
-        for (uint32_t first = 0; first < channels; first += step) {
-            // Some products compare only into a register, which the instruction then has.
-            NativeOperand result = code.Null();
-            if (ir.Destination(0).IsRegister())
-                result = code.Destination(0, i).Plain();
-            NativeOperand value = code.Source(i);
-            value.firstChannel = static_cast<uint8_t>(first);
-            code.Op(NativeOpcode::Compare, NativeType::U32, step)
-                .Quarter(ir.QuarterControl(channels, i) + first / 8)
-                .Condition(ConditionModifier::NotEqual, flags.reg + i)
-                .Dst(result)
-                .Src(value)
-                .Src(Immediate(0));
-        }
+    ForEachCompare(code, [&](uint32_t) {
+        code.Op(NativeOpcode::Compare, NativeType::U32)
+            .Condition(ConditionModifier::NotEqual, ir.ExtraDestination(0).reg)
+            .Dst(code.Null())
+            .Src(0)
+            .Src(Immediate(0));
+    });
 }
 
 void EmitFlagRead(EmitContext& code, const CIRTransfer& ir)

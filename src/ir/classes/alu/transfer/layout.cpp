@@ -19,7 +19,7 @@ constexpr SIROperandLayout kRows[] = {
     {.opcodes = FlagCopyPerChannel, .destinations = {kValue}, .extraSources = {1}, .extraDestinations = {1}},
     {.opcodes = {FlagToInteger, FlagRead}, .destinations = {kValue}, .extraSources = {1}},
     {.opcodes = FlagAndImmediate, .destinations = {kValue}, .sources = {kValue}, .extraSources = {1}},
-    {.opcodes = NonZeroToFlag, .destinations = {kNoRegister}, .sources = {kValue}, .extraDestinations = {1}},
+    {.opcodes = NonZeroToFlag, .sources = {kValue}, .extraDestinations = {1}},
     {.opcodes = {FlagLoadWord, FlagLoadWordOrNot}, .sources = {1}, .extraDestinations = {1}},
     {.opcodes = FlagAndWords, .sources = {1, 1}, .extraDestinations = {1}},
     {.opcodes = ChannelIndex, .destinations = {kValue}},
@@ -233,19 +233,6 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
 
     SIROperandLayout row{.opcodes = opcode};
     switch (opcode) {
-    case FlagToInteger: // 32 channels: two flag registers, and values as two halves
-        if (registers != 4)
-            break;
-        row.destinations = {2, 2};
-        row.extraSources = {2};
-        return LayOut(row);
-    case NonZeroToFlag:
-        if (registers != 4)
-            break;
-        row.destinations = {kNoRegister};
-        row.sources = {2, 2};
-        row.extraDestinations = {2};
-        return LayOut(row);
     case ChannelRead:
         if (width != 32)
             break;

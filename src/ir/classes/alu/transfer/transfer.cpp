@@ -66,7 +66,6 @@ bool CIRTransfer::IsScratchDestination(uint32_t destination) const
 {
     switch (opcode) {
     case FlagCopyPerChannel:
-    case NonZeroToFlag:
     case RegisterArrayWrite:
         return destination == 0;
     case ChannelRead:
@@ -102,11 +101,6 @@ uint32_t CIRTransfer::GetDestinationFootprint(uint32_t destination, uint32_t par
     case SamplerLoadVec4:
     case EnabledChannelsToFlag:
         return Footprint::kNone;
-    case FlagToInteger:
-        // Each destination of 32 channels is one half of them.
-        if (width == 16 && DestinationCount() == 2)
-            return Footprint::kQuarter + 2 * destination + (part & 1);
-        return root;
     case FirstEnabledChannel: // which look at all channels, whichever run them
     case ChannelRead:
     case FlagLoadWord:
@@ -171,9 +165,7 @@ SIRTie CIRTransfer::GetTiedSource(uint32_t destination, uint32_t offset) const
             return {SIRTie::kOverlaps, SourceCount(), 0};
         break;
     case RegisterArrayReplace:
-        if (destination == 0)
-            return {SIRTie::kOldValue, 0, offset};
-        break;
+        return {SIRTie::kOldValue, 0, offset};
     case BoundPairedOffsetReadVec4:
         if (destination == 1 && SendsOffsetsAsTheyAre() && Source(1).isImmediate &&
             Source(1).Immediate() == 0 && !Source(2).IsRegister() && !Source(2).isImmediate)
