@@ -292,7 +292,8 @@ TEST(OpenCLRequests, TakeNumbersFromAnywhere)
                     program.replace(at, 1, i == place ? number : "cb0[0].xxxx");
                 return LanesOf(family, program);
             };
-            for (size_t place = 0; place < std::ranges::count(text, '$'); ++place)
+            const auto numbers = static_cast<size_t>(std::ranges::count(text, '$'));
+            for (size_t place = 0; place < numbers; ++place)
                 EXPECT_EQ(lanesWith(place, "(2, 2, 2, 2)"), lanesWith(place, "cb0[0].yyyy"))
                     << text << ", number " << place;
         }
