@@ -91,6 +91,8 @@ TEST(Phi, KeepsOneSourceForEqualNeighbours)
             EXPECT_TRUE(std::ranges::equal(listed, ways));
             for (uint32_t source = 0; source < sources; ++source)
                 EXPECT_EQ(phi.SourceOf(phi.FirstWayOf(source)), phi.SourceOf(phi.PastWaysOf(source) - 1));
+            const auto read = ParseInstruction(ir.home, TestTools::ToText(ir));
+            EXPECT_TRUE(std::ranges::equal(read->AllSources(), ways)) << "in texts, each way has its own";
         };
         for (SIRSource& way : ways) {
             way.reg = 3;

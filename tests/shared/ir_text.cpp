@@ -1,6 +1,6 @@
 #include "shared/ir_text.h"
 
-#include "ir/instruction.h"
+#include "ir/classes/control/phi.h"
 #include "ir/type_codes.h"
 #include "shared/text_writer.h"
 
@@ -27,7 +27,9 @@ public:
         }
         if (ir.AllSourceCount() != 0)
             Add(" =");
-        for (uint32_t i = 0; i < ir.AllSourceCount(); ++i) {
+        if (ir.IsPhi())
+            AddWays(As<CIRPhi>(ir));
+        for (uint32_t i = 0; i < ir.AllSourceCount() && !ir.IsPhi(); ++i) {
             Separate(i, ir.SourceCount());
             AddSource(ir.Source(i), IsTied(ir, i));
         }
@@ -44,6 +46,15 @@ private:
     void Separate(uint32_t index, uint32_t regularCount)
     {
         Add("%s", index == regularCount ? "; " : index == 0 ? " " : ", ");
+    }
+
+    // Several may share a source, but the text tells what arrives from each predecessor.
+    void AddWays(const CIRPhi& phi)
+    {
+        for (uint32_t way = 0; way < phi.WayCount(); ++way) {
+            Separate(way, phi.SourceCount() != 0 ? phi.WayCount() : 0);
+            AddSource(phi.FromWay(way), false);
+        }
     }
 
     void AddRegister(const SIROperand& operand)
