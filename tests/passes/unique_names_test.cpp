@@ -53,6 +53,15 @@ uint32_t CountMerges(const CIRProgram& program)
     return count;
 }
 
+template <class Test>
+bool AllWaysOf(const CIRPhi& phi, uint32_t source, const Test& test)
+{
+    uint32_t way = phi.FirstWayOf(source);
+    while (way < phi.PastWaysOf(source) && test(*phi.block->predecessors[way]))
+        ++way;
+    return way == phi.PastWaysOf(source);
+}
+
 void ExpectUniqueNames(const CIRProgram& program)
 {
     std::set<uint32_t> defined;
@@ -72,10 +81,11 @@ void ExpectUniqueNames(const CIRProgram& program)
                     continue;
                 const CIRInstruction* definition = program.chains.Definition(ir.Source(i).reg);
                 ASSERT_TRUE(definition) << TestTools::ToText(ir);
-                const CBasicBlock& user =
-                    ir.IsPhi() ? *block.predecessors[As<CIRPhi>(ir).FirstWayOf(i)] : block;
-                EXPECT_TRUE(definition->block == &user ? ir.IsPhi() || definition->position < ir.position
-                                                       : CFlowGraph::Dominates(*definition->block, user))
+                const auto isThereIn = [&](const CBasicBlock& user) {
+                    return definition->block == &user ? ir.IsPhi() || definition->position < ir.position
+                                                      : CFlowGraph::Dominates(*definition->block, user);
+                };
+                EXPECT_TRUE(ir.IsPhi() ? AllWaysOf(As<CIRPhi>(ir), i, isThereIn) : isThereIn(block))
                     << "read before it is defined: " << TestTools::ToText(ir);
                 EXPECT_TRUE(program.chains.IsUser(ir.Source(i).reg, ir));
             }
@@ -101,6 +111,7 @@ TEST(UniqueNames, KeepWhatRandomProgramsDo)
 {
     for (const uint32_t seed : TestTools::Seeds(300)) {
         SCOPED_TRACE(seed);
+        const TestTools::CrowdedMerges crowded(seed);
         ExpectSameProgram(TestTools::RandomFlowProgram(seed, {.blocks = 2 + seed % 14}));
         ExpectSameProgram(TestTools::RandomIRProgram(
             seed, {.isVec4 = seed % 2 != 0, .length = 40, .hasUniqueNames = false}));
@@ -224,7 +235,9 @@ TEST(UniqueNames, KeepTheSizeOfResults)
 
 TEST(UniqueNames, FailCleanlyWithoutMemory)
 {
-    const std::string text = TestTools::RandomFlowProgram(3, {.blocks = 6});
+    constexpr uint32_t kCrowdedSeed = 3;
+    const TestTools::CrowdedMerges crowded(kCrowdedSeed);
+    const std::string text = TestTools::RandomFlowProgram(kCrowdedSeed, {.blocks = 6});
     const uint64_t failures = TestTools::ForEachAllocationFailure([&text] {
         Translated program(text);
         const ErrorCode status = program.NameUniquely();
