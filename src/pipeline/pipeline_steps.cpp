@@ -16,6 +16,7 @@
 #include "passes/motion/hoist_latency.h"
 #include "passes/motion/share_between_arms.h"
 #include "passes/regalloc/coloring/graph_coloring.h"
+#include "passes/regalloc/scan/isolate_phis.h"
 #include "passes/regalloc/scan/linear_scan.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/schedule/schedule_blocks.h"
@@ -220,6 +221,11 @@ void HoistLatencies(CPipelineRun& run)
 {
     Merge(run.status,
           RunPass<CHoistLatencyPass>(run.program, run.RegistersToFill() * 3 / 4, run.batchesMessages));
+}
+
+void IsolatePhis(CPipelineRun& run)
+{
+    Merge(run.status, RunPass<CIsolatePhisPass>(run.program, run.RegistersToFill()));
 }
 
 void ScheduleBlocks(CPipelineRun& run)

@@ -53,6 +53,7 @@ void PromoteArrays(CPipelineRun& run);
 
 // --- Registers.
 void FindLifetimes(CPipelineRun& run);
+void IsolatePhis(CPipelineRun& run);
 void ScheduleBlocks(CPipelineRun& run);
 void MeasurePressure(CPipelineRun& run);
 void FindUniformValues(CPipelineRun& run);

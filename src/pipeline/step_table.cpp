@@ -30,7 +30,6 @@
 #include "passes/motion/cluster_samples.h"
 #include "passes/motion/sink_instructions.h"
 #include "passes/regalloc/link_blocks.h"
-#include "passes/regalloc/scan/isolate_phis.h"
 #include "passes/rewrite/rewrite.h"
 #include "passes/ssa/resolve_phis.h"
 #include "passes/transform/agree_on_precision.h"
@@ -68,7 +67,6 @@ constexpr auto SinkPlanesLate = Run<CSinkPlanesPass, CSinkPlanesPass::Neighbours
 constexpr SPipelineStep::Action UniformValues = FindUniformValues;
 constexpr auto ForwardBytes = Run<CForwardBytesPass>;
 constexpr auto SeparateWords = Run<CSeparateWordsPass, WordRound::All>;
-constexpr auto IsolatePhis = Run<CIsolatePhisPass>;
 
 // clang-format off
 

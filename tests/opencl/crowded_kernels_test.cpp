@@ -144,12 +144,16 @@ TEST(OpenCLCrowdedKernels, SpillWhatCallersKeep)
     }
 }
 
-// What only some cases of a switch set takes no register in the others.
-TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom)
+// What only some cases of a switch set takes no register in the others, as long as they need these: neither
+// where it was unset, nor where all of it began as the same value.
+void ExpectRoom(bool isSet)
 {
     constexpr uint32_t kCases = 20, kVariables = 16, kNumbers = 56, kFirst = 10, kFirstNumber = 30;
     const auto name = [](uint32_t i) { return "r" + std::to_string(i) + ".x"; };
-    std::string text = "Move r1.x = 1\nSwitch v0.x\n", sum;
+    std::string text = "Move r1.x = 1\n", sum;
+    for (uint32_t i = 0; i < kVariables && isSet; ++i)
+        text += "Move " + name(kFirst + i) + " = v0.x\n";
+    text += "Switch v0.x\n";
     for (uint32_t i = 0; i < kCases; ++i) {
         text += "Case " + std::to_string(i) + "\nMove r2.x = v0.x\n";
         for (uint32_t number = 0; number < kNumbers; ++number)
@@ -171,6 +175,8 @@ TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom)
         EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
     }
 }
+TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom) { ExpectRoom(false); }
+TEST(OpenCLCrowdedKernels, EqualVariablesLeaveRoom) { ExpectRoom(true); }
 
 // Lanes go from many places to one, each behind a write to a variable of its own. All components get the same
 // value. The other ways bring each variable as it is, which takes no copies there.

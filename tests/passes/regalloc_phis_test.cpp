@@ -245,7 +245,7 @@ TEST(IsolatedPhis, FailCleanlyWithoutMemory)
         Allocation allocation(text, false);
         allocation.Analyze();
         const TestTools::FailAllocation failure(allowed);
-        const ErrorCode status = RunPass<CIsolatePhisPass>(*allocation.program);
+        const ErrorCode status = RunPass<CIsolatePhisPass>(*allocation.program, 128u);
         happened = failure.Happened();
         EXPECT_EQ(status, happened ? ErrorCode::OutOfMemory : ErrorCode::Success) << "allocation " << allowed;
     }

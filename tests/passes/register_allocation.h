@@ -54,7 +54,7 @@ struct Allocation
     void Prepare()
     {
         Analyze();
-        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program)));
+        EXPECT_TRUE(Ok(RunPass<CIsolatePhisPass>(*program, 128u)));
     }
     void Analyze()
     {

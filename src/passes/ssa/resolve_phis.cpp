@@ -162,7 +162,7 @@ void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
             Check(missing.PushBack(i));
     if (missing.Empty() || !Ok(Status()))
         return;
-    const bool isShared = missing.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostUnset();
+    const bool isShared = missing.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostOnWays();
     CBasicBlock* const ahead = isShared ? phi.block->ImmediateDominator() : nullptr;
     uint32_t shared = 0; // the register that is declared there
     chains.Unregister(phi);

@@ -214,7 +214,7 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     for (CIRPhi& phi : block.Phis())
         while (const uint32_t value = Ok(Status()) ? webs.FindValueToCopy(phi, taken) : 0) {
             CBasicBlock* const ahead = FindBlockAhead(phi, value);
-            if (!ahead)
+            if (!ahead || !room_.Take(*ahead, block, phi.Destination(0).span, phi.WayCount()))
                 break;
             const uint32_t copy = program.NewRegister();
             InsertCopy(phi, *ahead, ahead->FindEndPlace(), copy, value);
@@ -227,6 +227,7 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
             hasCopies = true;
         }
     Check(webs.Status());
+    Check(room_.Status());
     return hasCopies;
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "passes/base/pass.h"
+#include "passes/regalloc/scan/copy_room.h"
 #include "passes/regalloc/scan/merge_webs.h"
 #include "support/hash_map.h"
 
@@ -25,7 +26,8 @@ uint32_t CopyWidth(const CIRProgram& program, const CIRInstruction& phi);
 class CIsolatePhisPass : public CPass
 {
 public:
-    using CPass::CPass;
+    // A thread has so many registers.
+    CIsolatePhisPass(CIRProgram& program, uint32_t registers) : CPass(program), room_(program, registers) {}
 
 private:
     struct SCopy
@@ -82,6 +84,7 @@ private:
     CIRInstruction* FindPlaceBehindPhis(const CBasicBlock& block);
 
     CMergeWebs::SReads reads_;
+    CCopyRoom room_;
     Array<CIRInstruction*> flagWriters_; // that keep the flags of some channels; no copies among them
     const CIRInstruction* copiedPhi_ = nullptr;
     const CIRInstruction* lastCopy_ = nullptr; // for that phi

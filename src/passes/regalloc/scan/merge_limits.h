@@ -10,9 +10,9 @@ struct SMergeLimits
     // Where more meet, variables share a register with what most ways leave as it is. Only tests set it: with
     // few, short programs do as otherwise only those with hundreds of ways.
     static inline uint32_t mostWays = 16;
-    // Values that a program may lack on its ways until variables of such blocks share a declaration. For each
-    // by itself, thousands of them take no time that counts.
-    static uint32_t MostUnset() { return 16 * mostWays * mostWays; }
+    // Declarations and copies that a program may have on its ways, until one in front of such a block does
+    // for all of them though it takes a register there. Thousands of them take no time that counts.
+    static uint32_t MostOnWays() { return 16 * mostWays * mostWays; }
 };
 
 } // namespace OXA
