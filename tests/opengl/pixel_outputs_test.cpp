@@ -841,5 +841,42 @@ TEST(OpenGLPixelOutputs, FurtherTargetsGetTheLeastAlpha)
         &state);
 }
 
+// A component of a texel that leaves as it is takes one copy at most. In place, it would bring the rest of
+// the texel along, and other colours would need copies.
+TEST(OpenGLPixelOutputs, TexelsLeaveRoomForOtherColors)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamA, RenderCoreFamily::FamD}) {
+        PixelClient client(family);
+        client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                        SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.program->DeclareSampler(0, {});
+        client.DeclareInput(0, Usage::TextureCoordinate, Mode::Linear);
+        client.DeclareInput(1, Usage::Color, Mode::Linear);
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        for (const uint32_t reg : {0, 1, 2})
+            client.program->DeclareTemporaryRegister(reg);
+        client.Write(R"(
+            Sample.2D r0 = v0, t0, s0
+            Sample.2D r1 = v1, t0, s0
+            IfCompareFloat.Less r1.x, 0.5
+                MultiplyFloat r2.x = r0.w, r0.w
+                MultiplyFloat r2.y = r0.z, r0.z
+                MultiplyFloat r2.z = r0.z, r0.w
+            EndIf
+            Move o0.x = r2.x
+            Move o0.y = r0.y
+            Move o0.z = r2.y
+            Move o0.w = r2.z)");
+        ASSERT_TRUE(client.Compile());
+        for (const unsigned kernel : {0, 1}) {
+            const auto code =
+                TestTools::DecodeAll(client.Kernel(kernel), static_cast<TestTools::Family>(family));
+            constexpr unsigned kMove = 1;
+            EXPECT_LE(std::ranges::count(code, kMove, &TestTools::Instruction::opcode), 1)
+                << static_cast<int>(family);
+        }
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -108,8 +108,9 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
     const bool startsWithSecond = isPayload && options_[CompileOption::CoalesceHeadersLast] &&
                                   ir.HasFixedLastSources() && ir.GetHeaderRegisterCount() != 0;
 
-    uint32_t count = 0; // of registers that were joined
-    for (uint32_t i = 0; i < destination.span; ++i) {
+    uint32_t count = 0;              // of registers that were joined
+    uint32_t end = destination.span; // twice as much where some values wait for the others
+    for (uint32_t i = 0; i < end; ++i) {
         const uint32_t offset = (i + startsWithSecond) % destination.span;
         const SIRTie tie = ir.GetTiedSource(index, offset);
         if (!tie || !ir.Source(tie.source).IsRegister())
@@ -120,6 +121,11 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
             break;
         if (value == result)
             continue;
+        if (isPayload && options_[CompileOption::CoalesceMessagesFreely] && i < destination.span &&
+            Displaces(ir, index, offset, value)) {
+            end = 2 * destination.span;
+            continue;
+        }
         uint32_t registers = tie.code & kIntoResult ? TryJoin(value, result) : 0;
         if (registers == 0 && tie.code & kIntoValue)
             registers = TryJoin(result, value);
@@ -131,6 +137,42 @@ uint32_t CCopyCoalescer::CoalesceDestination(const CIRInstruction& ir, uint32_t 
         for (uint32_t i = 0; i < destination.span; ++i)
             Merge(status_, taken_.Insert(groups_.classes.Find(destination.reg + i)));
     return count;
+}
+
+bool CCopyCoalescer::Displaces(const CIRInstruction& ir, uint32_t index, uint32_t offset,
+                               uint32_t value) const
+{
+    const uint32_t from = groups_.GroupOf(value);
+    if (from == CRegisterGroupSet::kNoGroup || groups_.Group(from).count == 1)
+        return false;
+    const SRegisterGroup& group = groups_.Group(from);
+    // 0 is the thread's header, which no value joins: it stands for what isn't copied.
+    const auto valueAt = [&](uint32_t part) {
+        const SIRTie tie = ir.GetTiedSource(index, part);
+        const bool isCopied = tie && ir.Source(tie.source).IsRegister();
+        return isCopied ? groups_.classes.Find(ir.Source(tie.source).reg + tie.offset) : 0;
+    };
+    // What is sent twice has one place only.
+    const auto isKnown = [&](uint32_t other, uint32_t part) {
+        while (part != 0)
+            if (valueAt(--part) == other)
+                return true;
+        return false;
+    };
+    uint32_t filled = 0, lost = 0;
+    for (uint32_t i = 0; i < ir.Destination(index).span; ++i) {
+        const uint32_t neighbour = value + i - offset, other = valueAt(i);
+        const uint32_t others = groups_.GroupOf(other);
+        if (neighbour < group.first || neighbour >= group.End() || other == 0 ||
+            others == CRegisterGroupSet::kNoGroup)
+            continue;
+        if (other == neighbour)
+            ++filled;
+        else if (groups_.Group(others).count < group.count && groups_.Interferes(other, neighbour) &&
+                 !isKnown(other, i))
+            ++lost;
+    }
+    return lost > filled;
 }
 
 uint32_t CCopyCoalescer::TryJoin(uint32_t reg, uint32_t into)

@@ -42,6 +42,8 @@ private:
     // Returns how many registers were joined to others.
     uint32_t Coalesce(const CIRInstruction& ir);
     uint32_t CoalesceDestination(const CIRInstruction& ir, uint32_t destination);
+    // Whether a value brings neighbours along that take the places of more others than it fills.
+    bool Displaces(const CIRInstruction& ir, uint32_t index, uint32_t offset, uint32_t value) const;
     // Lays the group of one register over that of another.
     uint32_t TryJoin(uint32_t reg, uint32_t into);
     bool PrefersOtherWay(uint32_t from, uint32_t target) const;
