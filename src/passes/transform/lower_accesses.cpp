@@ -250,7 +250,6 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
         return plain;
     auto& made = As<CIRMemoryMessage>(*plain);
     RunLike(made, access);
-    made.narrowingClass = access.narrowingClass; // loads for all lanes are still to be combined
     made.accessVersion = access.accessVersion;
     if (access.HasHeaderSource())
         made.Source(0) = access.Source(0);
@@ -299,7 +298,7 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     if (!made)
         return nullptr;
     RunLike(*made, access);
-    made->narrowingClass = access.narrowingClass;
+    made->narrowingClass = access.narrowingClass; // loads for all lanes are still to be combined
     made->accessVersion = access.accessVersion;
     if (made->HasHeaderSource())
         made->Source(0) = access.Source(0);
