@@ -1,7 +1,9 @@
 // Kernels that reach memory through addresses.
 #include "frontend/glcl/compute_kernel.h"
 #include "frontend/pointer_client.h"
+#include "shared/kernel/decode.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace OXA {
@@ -441,6 +443,30 @@ TEST(OpenCLPointers, LeadToAnyBuffer)
         }
         for (uint32_t i = 0; i < 3; ++i)
             EXPECT_EQ(client.Contents(i), values[i]) << i;
+    });
+}
+
+// All lanes find the same pointer in memory, and need no turns for its buffer.
+TEST(OpenCLPointers, LeadAllLanesToTheBufferThatMemoryNames)
+{
+    ForEachClient([](PointerClient& client) {
+        if (client.HasAddressSpace()) // where pointers name no buffer
+            return;
+        client.kernel->DeclareUAVRaw(0, false);
+        client.kernel->DeclareUAVRaw(1, false);
+        client.Write(R"(AddressOf r0.xyzw = u0
+                        LoadElement r1.xy = r0.xy, u0, 4
+                        LoadElement r2.x = r1.xy, u0, 4
+                        AddInt r2.x = r2.x, v0.x
+                        ShiftLeft r3.x = v0.x, 2
+                        StoreRaw u1.x = r3.x, r2.x)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        const auto code = TestTools::DecodeAll(client.code, static_cast<TestTools::Family>(client.family));
+        EXPECT_TRUE(std::ranges::none_of(code, [](const auto& ir) { return ir.jumpTarget.has_value(); }));
+        client.Bind(0, {8, KernelClient::kFirstUAV, 77});
+        client.Bind(1, Numbers(64, 0));
+        client.Run({1, 1, 1});
+        EXPECT_EQ(client.Contents(1), Numbers(64, 77));
     });
 }
 

@@ -50,6 +50,13 @@ bool IsWhole(const CIRMemoryMessage& access)
 
 IRValue Jump(uint32_t label) { return IRValue::Immediate(label); }
 
+// Gives what the access does. Later accesses may find their buffer by it, and ask whether all lanes agree.
+void AnswerLike(CIRInstruction& ir, const CIRMemoryMessage& access)
+{
+    RunLike(ir, access);
+    ir.uniformity = access.uniformity;
+}
+
 // Lets only those lanes go on whose index is the shared one. The others set the flag, and come back for the
 // next round. What a lane reads in its turn is used behind the loop, which this branch doesn't dominate:
 // steps from here on may not count on values that dominate their readers.
@@ -249,7 +256,7 @@ RefPtr<CIRInstruction> CLowerAccessesPass::WithPlainAddress(const CIRMemoryMessa
     if (!plain)
         return plain;
     auto& made = As<CIRMemoryMessage>(*plain);
-    RunLike(made, access);
+    AnswerLike(made, access);
     made.accessVersion = access.accessVersion;
     if (access.HasHeaderSource())
         made.Source(0) = access.Source(0);
@@ -297,7 +304,7 @@ CIRMemoryMessage* CLowerAccessesPass::AddMessage(const CIRMemoryMessage& access,
     auto* const made = As<CIRMemoryMessage>(ir.Op(opcode, {.memory = &lowered}).Get());
     if (!made)
         return nullptr;
-    RunLike(*made, access);
+    AnswerLike(*made, access);
     made->narrowingClass = access.narrowingClass; // loads for all lanes are still to be combined
     made->accessVersion = access.accessVersion;
     if (made->HasHeaderSource())
@@ -342,7 +349,7 @@ void CLowerAccessesPass::BuildBlockRead(const CIRMemoryMessage& access, const SI
         CIRStep copy = ir.Op(BroadcastElement, {.registers = access.RegistersPerValue()});
         copy.Dst(access.Destination(c).reg).Src(IRValue(block).Element(c));
         if (CIRInstruction* const made = copy.Get())
-            RunLike(*made, access);
+            AnswerLike(*made, access);
     }
 }
 
@@ -377,7 +384,7 @@ void CLowerAccessesPass::BuildRead(const CIRMemoryMessage& access, const SIRSour
         if (wanted >> c & 1)
             split.Dst(access.Destination(c).reg);
     if (CIRInstruction* const made = split.Get())
-        RunLike(*made, access);
+        AnswerLike(*made, access);
 }
 
 void CLowerAccessesPass::BuildWrite(const CIRMemoryMessage& access, const SIRSource& binding, CIRBuilder& ir)
