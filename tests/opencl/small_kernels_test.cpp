@@ -23,14 +23,16 @@ constexpr Numbers Words(uint64_t value, U third = 0, U fourth = 0)
     return {static_cast<U>(value), static_cast<U>(value >> 32), third, fourth};
 }
 
-void ExpectMeaning(std::span<const Row> rows)
+constexpr RenderCoreFamily kWithWideIntegers[] = {RenderCoreFamily::FamC, RenderCoreFamily::FamD};
+
+void ExpectMeaning(std::span<const Row> rows, std::span<const RenderCoreFamily> families = kWithWideIntegers)
 {
     constexpr U kItems = 32, kBytes = 16 * kItems;
     std::vector<U> in(4 * kItems);
     for (U i = 0; i < in.size(); ++i)
         in[i] = (i + 1) * 0x9E3779B9;
     for (const Row& row : rows)
-        for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+        for (const RenderCoreFamily family : families)
             for (const U width : {8, 16, 32}) {
                 SCOPED_TRACE(testing::Message() << row.name << ", generation " << static_cast<int>(family)
                                                 << ", width " << width);
@@ -263,6 +265,78 @@ TEST(OpenCLSmallKernels, KeepFloatsAndIntegersInOneRegister)
          }},
     };
     ExpectMeaning(kRows);
+}
+
+constexpr U ByteOf(U value, U index) { return value >> 8 * index & 0xFF; }
+
+// The lowest byte of a number below 256 is the number, and that of any other isn't.
+TEST(OpenCLSmallKernels, TakeBytesOfWhatMayBeOne)
+{
+    constexpr Row kRows[] = {
+        {"shifted bytes and others", R"(
+            UnpackBytes r3.x, r3.y, null, null = r2.x
+            ShiftRightArithmetic r3.x = r3.x, r2.y
+            ShiftRightLogical r3.y = r3.y, r2.y
+            ShiftRightLogical r3.z = r2.z, 4
+            ShiftRightArithmetic r3.w = r2.w, 12
+            UnpackBytes r0.x, null, null, null = r3.x
+            UnpackBytes r0.y, null, null, null = r3.y
+            UnpackBytes r0.z, null, null, null = r3.z
+            UnpackBytes r0.w, null, null, null = r3.w)",
+         [](const Numbers& in) {
+             const U count = in[1] & 31;
+             return Numbers{ByteOf(in[0], 0) >> count, ByteOf(in[0], 1) >> count, in[2] >> 4 & 0xFF,
+                            in[3] >> 12 & 0xFF};
+         }},
+        {"masked by a byte, a constant, and a number", R"(
+            UnpackBytes null, null, r3.x, null = r2.x
+            And r3.y = r2.y, r3.x
+            And r3.z = r2.y, 77
+            And r3.w = r2.y, r2.z
+            UnpackBytes r0.x, null, null, null = r3.x
+            UnpackBytes r0.y, null, null, null = r3.y
+            UnpackBytes r0.z, null, null, null = r3.z
+            UnpackBytes r0.w, null, null, null = r3.w)",
+         [](const Numbers& in) {
+             const U byte = ByteOf(in[0], 2);
+             return Numbers{byte, byte & in[1], in[1] & 77, in[1] & in[2] & 0xFF};
+         }},
+        {"around a loop", R"(
+            And r3.x = r2.x, 7
+            UnpackBytes null, r4.x, r4.y, null = r2.y
+            UnpackBytes null, null, null, r4.z = r2.y
+            Loop
+                BreakConditional.Zero r3.x
+                AddInt r3.x = r3.x, -1
+                ShiftRightLogical r4.x = r4.x, 1
+                And r4.y = r4.y, r4.x
+                ShiftLeft r4.z = r4.z, 1
+            EndLoop
+            Move r0 = (0, 0, 0, 0)
+            UnpackBytes r0.x, null, null, null = r4.x
+            UnpackBytes r0.y, null, null, null = r4.y
+            UnpackBytes r0.z, null, null, null = r4.z)",
+         [](const Numbers& in) {
+             U halved = ByteOf(in[1], 1), masked = ByteOf(in[1], 2);
+             for (U i = 0; i < (in[0] & 7); ++i)
+                 masked &= halved >>= 1;
+             return Numbers{halved, masked, ByteOf(in[1], 3) << (in[0] & 7) & 0xFF};
+         }},
+        {"shifted down to be packed", R"(
+            ShiftRightLogical r3.x = r2.x, 8
+            ShiftRightLogical r3.y = r2.y, 16
+            ShiftRightLogical r3.z = r2.z, 8
+            PackBytes r0.x = r3.x, r3.y, r3.x, r2.w
+            PackBytes r0.y = r3.z, r3.z, r2.w, r3.z
+            Move r0.z = r3.z
+            Move r0.w = r2.w)",
+         [](const Numbers& in) {
+             const U first = ByteOf(in[0], 1), third = ByteOf(in[2], 1), last = ByteOf(in[3], 0);
+             return Numbers{first * 0x10001 | ByteOf(in[1], 2) << 8 | last << 24,
+                            third * 0x1000101 | last << 16, in[2] >> 8, in[3]};
+         }},
+    };
+    ExpectMeaning(kRows, kFamilies);
 }
 
 } // namespace
