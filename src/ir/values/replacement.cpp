@@ -50,8 +50,6 @@ IRDataType TypeOfCopy(const CIRInstruction& reader, uint32_t index)
     const IRDataType type = reader.GetSourceDataType(index);
     if (IsFloat(type))
         return IRDataType::F32;
-    if (GetDataTypeBytes(type) != 4)
-        return type;
     // A move of 32 bits may change the sign, but must widen a narrow value as its reader did.
     const SIRSource& source = reader.Source(index);
     const bool isUnsigned = (source.IsPacked() || source.elementScaled) && !IsSigned(type);
