@@ -28,7 +28,7 @@ void ExpectResults(const std::string& text, uint32_t most, const Expect& expect,
                 client.level = level;
                 client.kernel->SetRequiredSimdWidth(width);
                 client.DeclareItems(kItems);
-                client.kernel->DeclareTemporaryRegisters(12);
+                client.kernel->DeclareTemporaryRegisters(40);
                 client.Write(R"(
                     ShiftLeft r1.x = v0.x, 6
                     LoadRaw r0.x = r1.x, u0
@@ -183,6 +183,32 @@ TEST(OpenCLLanes, MoveAWindow)
             results[8] = item & 2 ? from(6) : item % width + 9;
         },
         16);
+}
+
+// Some of these numbers lie in the last register, behind which a window must not read.
+TEST(OpenCLLanes, MoveWindowsOfManyNumbers)
+{
+    constexpr uint32_t kVectors = 30, kFirst = 8, kStart = 3;
+    std::string numbers, windows;
+    for (uint32_t i = 0; i < kVectors; ++i) {
+        const std::string vector = "r" + std::to_string(kFirst + i);
+        numbers += "MultiplyUInt null, " + vector + " = r0.x, (" + std::to_string(4 * i + 1) + ", " +
+                   std::to_string(4 * i + 2) + ", " + std::to_string(4 * i + 3) + ", " +
+                   std::to_string(4 * i + 4) + ")\n";
+        for (const char* component : {".x", ".y", ".z", ".w"})
+            windows += "LaneWindow r2.x = " + vector + component + ", " + vector + component + ", " +
+                       std::to_string(kStart) + "\nAddInt r4.x = r4.x, r2.x\n";
+        windows += "AddInt r5 = r5, " + vector + "\n";
+    }
+    ExpectResults(
+        numbers + windows, 8, [](uint32_t item, uint32_t width, std::array<uint32_t, kResults>& results) {
+            constexpr uint32_t kNumbers = 4 * kVectors;
+            const uint32_t lane = item % width;
+            results[0] = ValueOf(item - lane + (lane + kStart) % width) * (kNumbers * (kNumbers + 1) / 2);
+            for (uint32_t c = 0; c < 4; ++c)
+                for (uint32_t i = 0; i < kVectors; ++i)
+                    results[4 + c] += ValueOf(item) * (4 * i + c + 1);
+        });
 }
 
 // Only some lanes use the answer, and the others go first.
