@@ -529,7 +529,7 @@ private:
         for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.WayCount()); ++i) {
             // Predecessors that are still to be visited look at the phi themselves.
             const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
-            if (!phi.FromWay(i).IsRegister() || (!HasCome(before, position) && before != position))
+            if ((!HasCome(before, position) && before != position) || !phi.FromWay(i).IsRegister())
                 continue;
             nodes_[before].isToldOfPhis = isLate = true;
             AddBefore(position, before);

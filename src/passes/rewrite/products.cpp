@@ -115,9 +115,11 @@ bool FoldRepeatedAddend(CRewritePass& pass, CIRInstruction& sum)
 bool FoldAddendOfProduct(CRewritePass& pass, CIRInstruction& sum)
 {
     for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
+        const SIRSource& value = sum.Source(i);
+        if (!value.IsRegister() || !sum.Source(2).IsRegister(value.reg))
+            continue;
         const std::optional<float> times = FindNumber(pass, sum, 1 - i);
-        if (times && sum.Source(i).IsRegister() &&
-            AddToFactor(pass, sum, sum.Source(2), {sum.Source(i), *times}))
+        if (times && AddToFactor(pass, sum, sum.Source(2), {value, *times}))
             return true;
     }
     return false;

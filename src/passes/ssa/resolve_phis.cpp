@@ -154,32 +154,33 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
     const BlockEdges& predecessors = phi.block->predecessors;
-    Array<uint32_t> missing; // ways: maybe thousands, which the chains learn at once
-    Array<SIRSource> ways;
-    Check(phi.ListWays(ways));
-    for (uint32_t i = 0; i < ways.Size(); ++i)
-        if (!chains.Definition(ways[i].reg))
-            Check(missing.PushBack(i));
-    if (missing.Empty() || !Ok(Status()))
+    // Maybe thousands, which the chains learn at once.
+    missingWays_.Clear();
+    Check(phi.ListWays(ways_));
+    for (uint32_t i = 0; i < ways_.Size(); ++i)
+        if (!chains.Definition(ways_[i].reg))
+            Check(missingWays_.PushBack(i));
+    if (missingWays_.Empty() || !Ok(Status()))
         return;
-    const bool isShared = missing.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostOnWays();
+    const bool isShared =
+        missingWays_.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostOnWays();
     CBasicBlock* const ahead = isShared ? phi.block->ImmediateDominator() : nullptr;
     uint32_t shared = 0; // the register that is declared there
     chains.Unregister(phi);
-    for (const uint32_t i : missing) {
+    for (const uint32_t i : missingWays_) {
         const bool isAtEdge = i < predecessors.Size();
         if (isAtEdge && shared != 0) {
-            ways[i].reg = shared;
+            ways_[i].reg = shared;
             continue;
         }
         CBasicBlock& edge = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
         CBasicBlock& block = isAtEdge && ahead ? *ahead : edge;
         CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
-        ways[i].reg = DeclareUndefinedRegister(phi, 0, block, place); // all sources are alike
+        ways_[i].reg = DeclareUndefinedRegister(phi, 0, block, place); // all sources are alike
         if (isAtEdge && ahead)
-            shared = ways[i].reg;
+            shared = ways_[i].reg;
     }
-    Check(phi.SetWays(ways));
+    Check(phi.SetWays(ways_));
     Check(chains.Register(phi));
 }
 

@@ -28,8 +28,11 @@ private:
     CDynamicBitSet merged_;     // results of phis that other phis read
     Array<uint32_t> changed_;   // results of phis that learned something
     Array<CIRPhi*> incomplete_; // lack values, or have only other phis as values
-    uint32_t missing_ = 0;      // sources of all phis that have no value
-    bool arePacked_ = false;    // some source reads packed elements
+    uint32_t missing_ = 0;      // ways of all phis that bring no value
+    // Of the phi that gets declarations: what arrives on each way, and the ways that bring nothing.
+    Array<SIRSource> ways_;
+    Array<uint32_t> missingWays_;
+    bool arePacked_ = false; // some source reads packed elements
 };
 
 } // namespace OXA

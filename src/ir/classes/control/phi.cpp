@@ -26,9 +26,14 @@ ErrorCode CIRPhi::InitSources(uint16_t sources)
     return status;
 }
 
+// Mostly one of the ways brings something new, so that there are two or three sources.
 uint32_t CIRPhi::FindSource(uint32_t way) const
 {
-    return static_cast<uint32_t>(std::upper_bound(pastWays_, pastWays_ + AllSourceCount(), way) - pastWays_);
+    const uint32_t count = AllSourceCount(), few = std::min(count, 4u);
+    for (uint32_t source = 0; source < few; ++source)
+        if (way < pastWays_[source])
+            return source;
+    return static_cast<uint32_t>(std::upper_bound(pastWays_ + few, pastWays_ + count, way) - pastWays_);
 }
 
 ErrorCode CIRPhi::ListWays(Array<SIRSource>& ways) const

@@ -27,16 +27,21 @@ void CCopyRoom::GoTo(const CBasicBlock& from, const CBasicBlock& to)
 {
     if (taken_ != 0)
         for (const CBasicBlock* block = from_->next; block && block != to_; block = block->next)
-            Merge(measure_.status, pressures_.SetAt(block->number, pressures_.Get(block->number) + taken_));
+            if (const uint32_t known = pressures_.Get(block->number); known != 0)
+                Merge(measure_.status, pressures_.SetAt(block->number, known + taken_));
     if (from_ && from_->graph != from.graph)
         pressures_.Clear();
+    if (to_ != &to) {
+        measure_.Measure(to);
+        merged_ = measure_.atStart;
+    }
     from_ = &from;
     to_ = &to;
     taken_ = 0;
-    measure_.Measure(to);
-    merged_ = measure_.atStart;
     needed_ = 0;
-    for (const CBasicBlock* block = from.next; block && block != &to; block = block->next) {
+    // Where something goes through memory anyway, it doesn't matter how much.
+    for (const CBasicBlock* block = from.next;
+         block && block != &to && std::max(needed_, merged_) < registers_; block = block->next) {
         if (pressures_.Get(block->number) == 0)
             Merge(measure_.status, pressures_.SetAt(block->number, measure_.Measure(*block)));
         needed_ = std::max(needed_, pressures_.Get(block->number));

@@ -179,16 +179,17 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
 {
     const CBasicBlock& block = *phi.block;
     CBasicBlock* ahead = nullptr;
-    for (uint32_t i = 0; i < phi.WayCount(); ++i) {
-        if (!phi.FromWay(i).IsRegister(value))
-            continue;
-        CBasicBlock* const predecessor = block.predecessors[i];
-        if (!ahead)
-            ahead = predecessor;
-        while (ahead && !CFlowGraph::Dominates(*ahead, *predecessor))
-            ahead = ahead->ImmediateDominator();
-        if (!ahead)
-            return nullptr;
+    for (uint32_t source = 0; source < phi.AllSourceCount(); ++source) {
+        const bool isFromHere = phi.Source(source).IsRegister(value);
+        for (uint32_t way = phi.FirstWayOf(source); isFromHere && way < phi.PastWaysOf(source); ++way) {
+            CBasicBlock* const predecessor = block.predecessors[way];
+            if (!ahead)
+                ahead = predecessor;
+            while (ahead && !CFlowGraph::Dominates(*ahead, *predecessor))
+                ahead = ahead->ImmediateDominator();
+            if (!ahead)
+                return nullptr;
+        }
     }
     const CBasicBlock& first = FirstBlockOf(*chains.Definition(value), *block.graph);
     const auto mayStandIn = [&](const CBasicBlock& place) {
