@@ -295,19 +295,27 @@ void CUniqueNamesPass::NoteArrival(CIRPhi& phi, uint32_t way, const SName& name)
 
 void CUniqueNamesPass::SetArrivals(CIRPhi& phi, uint32_t ways)
 {
+    order_.Clear();
+    for (uint32_t i = phi.value; i != 0; i = arrivals_[i - 1].before)
+        Check(order_.PushBack(i - 1));
+    std::ranges::sort(order_, {}, [this](uint32_t arrival) { return arrivals_[arrival].first; });
+    sources_.Clear();
     SIRSource unset;
     unset.span = phi.Destination(0).span;
-    if (!Check(ways_.Resize(ways)))
-        return;
-    std::ranges::fill(ways_, unset);
-    for (uint32_t i = phi.value; i != 0; i = arrivals_[i - 1].before) {
-        const SArrival& arrival = arrivals_[i - 1];
-        for (uint32_t way = arrival.first; way < arrival.past; ++way) {
-            ways_[way].reg = arrival.reg;
-            ways_[way].packing = arrival.packing;
-        }
+    uint32_t way = 0;
+    for (const uint32_t i : order_) {
+        const SArrival& arrival = arrivals_[i];
+        if (way != arrival.first)
+            Check(CIRPhi::AddArrival(sources_, unset, arrival.first));
+        SIRSource source = unset;
+        source.reg = arrival.reg;
+        source.packing = arrival.packing;
+        Check(CIRPhi::AddArrival(sources_, source, way = arrival.past));
     }
-    Check(phi.SetWays({ways_.begin(), ways_.end()}));
+    if (way != ways)
+        Check(CIRPhi::AddArrival(sources_, unset, ways));
+    if (Ok(Status()))
+        Check(phi.SetArrivals(sources_));
 }
 
 ErrorCode BuildChains(CIRProgram& program, bool countsFeatures)

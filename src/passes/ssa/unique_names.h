@@ -85,7 +85,8 @@ private:
         uint32_t before;      // of the same phi; 0: none
     };
     Array<SArrival> arrivals_;
-    Array<SIRSource> ways_; // of the phi at hand
+    Array<uint32_t> order_; // in which those of the phi at hand follow one another
+    Array<CIRPhi::SArrival> sources_;
 };
 
 // Enters all instructions into the definition-use chains. May count the program's features as well, which

@@ -7,6 +7,7 @@
 #include "ir/values/value_identity.h"
 #include "passes/analysis/remove_dead_code.h"
 #include "passes/base/program_walks.h"
+#include "support/opcode_table.h"
 
 #include <algorithm>
 
@@ -30,76 +31,72 @@ enum class Rule : uint8_t
 
 struct SWideOperation
 {
-    IROpcode wide;
+    IROpcode opcode;
     Rule rule;
     IROpcode narrow[2] = {None, None}; // for the low and the high word
 };
 
 constexpr SWideOperation kOperations[] = {
+    {RegisterMove, Rule::Apart, {ScalarMove, ScalarMove}},
     {ScalarPack64, Rule::Joined},
     {ScalarLoadImmediate64, Rule::Joined},
-    {ScalarS32ToS64, Rule::Joined},
-    {ScalarU32ToS64, Rule::Joined},
-    {ScalarS32ToU64, Rule::Joined},
-    {ScalarU32ToU64, Rule::Joined},
-    {ScalarS16ToS64, Rule::Joined, {ScalarS16ToS32}},
-    {ScalarS16ToU64, Rule::Joined, {ScalarS16ToS32}},
-    {ScalarU16ToS64, Rule::Joined, {ScalarU16ToU32}},
-    {ScalarU16ToU64, Rule::Joined, {ScalarU16ToU32}},
-    {ScalarS8ToS64, Rule::Joined, {ScalarS8ToS32}},
-    {ScalarS8ToU64, Rule::Joined, {ScalarS8ToS32}},
-    {ScalarU8ToS64, Rule::Joined, {ScalarU8ToU32}},
-    {ScalarU8ToU64, Rule::Joined, {ScalarU8ToU32}},
-    {Phi, Rule::Apart},
-    {RegisterMove, Rule::Apart, {ScalarMove, ScalarMove}},
-    {ScalarMoveS64, Rule::Apart, {ScalarMove, ScalarMove}},
-    {ScalarU64ToS64, Rule::Apart, {ScalarMove, ScalarMove}},
-    {ScalarS64ToU64, Rule::Apart, {ScalarMove, ScalarMove}},
     {ScalarNot64, Rule::Apart, {ScalarNot, ScalarNot}},
-    {ScalarAnd64, Rule::Apart, {ScalarAnd, ScalarAnd}},
-    {ScalarOr64, Rule::Apart, {ScalarOr, ScalarOr}},
-    {ScalarXor64, Rule::Apart, {ScalarXor, ScalarXor}},
+    {ScalarMoveS64, Rule::Apart, {ScalarMove, ScalarMove}},
     {ScalarAddS64, Rule::Sum, {ScalarAddS32, ScalarAddS32}},
-    {ScalarAddU64, Rule::Sum, {ScalarAddU32, ScalarAddU32}},
-    {ScalarSubtractU64, Rule::Difference, {ScalarSubtractU32, ScalarSubtractU32}},
     {ScalarMaximumS64, Rule::Limit, {ScalarMaximumU32, ScalarMaximumS32}}, // the sign is in the high word
     {ScalarMinimumS64, Rule::Limit, {ScalarMinimumU32, ScalarMinimumS32}},
+    {ScalarAddU64, Rule::Sum, {ScalarAddU32, ScalarAddU32}},
+    {ScalarSubtractU64, Rule::Difference, {ScalarSubtractU32, ScalarSubtractU32}},
     {ScalarMaximumU64, Rule::Limit, {ScalarMaximumU32, ScalarMaximumU32}},
     {ScalarMinimumU64, Rule::Limit, {ScalarMinimumU32, ScalarMinimumU32}},
+    {ScalarAnd64, Rule::Apart, {ScalarAnd, ScalarAnd}},
+    {ScalarOr64, Rule::Apart, {ScalarOr, ScalarOr}},
+    {ScalarShiftRightSigned64, Rule::ShiftRight, {ScalarShiftRight, ScalarShiftRightSigned}},
     {ScalarShiftLeft64, Rule::ShiftLeft},
     {ScalarShiftRight64, Rule::ShiftRight, {ScalarShiftRight, ScalarShiftRight}},
-    {ScalarShiftRightSigned64, Rule::ShiftRight, {ScalarShiftRight, ScalarShiftRightSigned}},
+    {ScalarXor64, Rule::Apart, {ScalarXor, ScalarXor}},
+    {ScalarS32ToS64, Rule::Joined},
+    {ScalarU32ToS64, Rule::Joined},
+    {ScalarS16ToS64, Rule::Joined, {ScalarS16ToS32}},
+    {ScalarU16ToS64, Rule::Joined, {ScalarU16ToU32}},
+    {ScalarS8ToS64, Rule::Joined, {ScalarS8ToS32}},
+    {ScalarU8ToS64, Rule::Joined, {ScalarU8ToU32}},
+    {ScalarS32ToU64, Rule::Joined},
+    {ScalarU32ToU64, Rule::Joined},
+    {ScalarS16ToU64, Rule::Joined, {ScalarS16ToS32}},
+    {ScalarU16ToU64, Rule::Joined, {ScalarU16ToU32}},
+    {ScalarS8ToU64, Rule::Joined, {ScalarS8ToS32}},
+    {ScalarU8ToU64, Rule::Joined, {ScalarU8ToU32}},
+    {ScalarU64ToS64, Rule::Apart, {ScalarMove, ScalarMove}},
+    {ScalarS64ToU64, Rule::Apart, {ScalarMove, ScalarMove}},
+    {Phi, Rule::Apart},
 };
+static_assert(IsSortedByOpcode(kOperations));
 
-const SWideOperation* FindOperation(const CIRInstruction& ir)
-{
-    if (!ir.Has(IRTrait::WideData) && ir.opcode != Phi && ir.opcode != RegisterMove)
-        return nullptr;
-    const SWideOperation* row = std::ranges::find(kOperations, ir.opcode, &SWideOperation::wide);
-    return row == std::end(kOperations) ? nullptr : row;
-}
+const SWideOperation* FindOperation(const CIRInstruction& ir) { return FindRow<kOperations>(ir.opcode); }
 
 // Conversions to fewer bits, and what they do with the low word.
 struct SNarrowing
 {
-    IROpcode wide;
+    IROpcode opcode;
     IROpcode narrow = None;
 };
 
 constexpr SNarrowing kNarrowings[] = {
     {ScalarS64ToS32},
     {ScalarS64ToU32},
-    {ScalarU64ToS32},
-    {ScalarU64ToU32},
     {ScalarS64ToS16, ScalarS32ToS16},
     {ScalarS64ToU16, ScalarS32ToU16},
     {ScalarS64ToS8, ScalarS32ToS8},
     {ScalarS64ToU8, ScalarS32ToU8},
+    {ScalarU64ToS32},
+    {ScalarU64ToU32},
     {ScalarU64ToS16, ScalarU32ToS16},
     {ScalarU64ToU16, ScalarU32ToU16},
     {ScalarU64ToS8, ScalarU32ToS8},
     {ScalarU64ToU8, ScalarU32ToU8},
 };
+static_assert(IsSortedByOpcode(kNarrowings));
 
 bool ReadsAsItIs(const SIRSource& source) { return source.isImmediate || ReadsPlainDwords(source); }
 
@@ -168,12 +165,19 @@ bool CSeparateWordsPass::ReadsWords(const CIRInstruction& reader, uint32_t reg) 
            });
 }
 
-// The integer that a conversion leaves is the low word, or comes from it.
 bool CSeparateWordsPass::Visit(CIRInstruction& ir)
 {
-    const SNarrowing* row =
-        ir.Has(IRTrait::WideData) ? std::ranges::find(kNarrowings, ir.opcode, &SNarrowing::wide) : nullptr;
-    if (!row || row == std::end(kNarrowings) || !IsPlain(ir) || !ir.Source(0).IsRegister())
+    if (ReadLowWord(ir))
+        return true;
+    Collect(ir);
+    return false;
+}
+
+// The integer that a conversion leaves is the low word, or comes from it.
+bool CSeparateWordsPass::ReadLowWord(CIRInstruction& ir)
+{
+    const SNarrowing* row = FindRow<kNarrowings>(ir.opcode);
+    if (!row || !IsPlain(ir) || !ir.Source(0).IsRegister())
         return false;
     const SIRDestination& result = ir.Destination(0);
     RefPtr<CIRInstruction> split =
@@ -190,30 +194,27 @@ bool CSeparateWordsPass::Visit(CIRInstruction& ir)
     SIRSource low;
     low.reg = split->Destination(0).reg = NewRegister(result.span);
     low.span = result.span;
-    return InsertBefore(ir, std::move(split)) && Replace(ir, row->narrow, {low});
+    CIRInstruction& added = *split;
+    if (!InsertBefore(ir, std::move(split)))
+        return false;
+    Collect(added); // the walk only comes to what stands behind
+    return Replace(ir, row->narrow, {low});
 }
 
 // --- Which values fall apart
 
-void CSeparateWordsPass::Collect()
+void CSeparateWordsPass::Collect(CIRInstruction& ir)
 {
-    Check(places_.Resize(chains.DefinitionCount()));
-    ForEachBlock(program, [this](CBasicBlock& block) {
-        for (CIRInstruction& ir : block.Instructions()) {
-            if (!Ok(Status()))
-                return;
-            if (IsSplit(ir))
-                Check(splits_.PushBack(&ir));
-            const SWideOperation* operation = FindOperation(ir);
-            if (!operation || !CanSeparate(*this, ir, *operation))
-                continue;
-            Value value;
-            value.definition = &ir;
-            value.role = operation->rule == Rule::Joined ? Role::Joined : Role::Apart;
-            if (Check(values_.PushBack(value)))
-                places_[ir.Destination(0).reg] = values_.Size();
-        }
-    });
+    if (IsSplit(ir))
+        Check(splits_.PushBack(&ir));
+    const SWideOperation* operation = FindOperation(ir);
+    if (!operation || !CanSeparate(*this, ir, *operation))
+        return;
+    Value value;
+    value.definition = &ir;
+    value.role = operation->rule == Rule::Joined ? Role::Joined : Role::Apart;
+    if (Check(values_.PushBack(value)))
+        places_[ir.Destination(0).reg] = values_.Size();
 }
 
 void CSeparateWordsPass::Wait(const Value& value)
@@ -511,8 +512,8 @@ void CSeparateWordsPass::Join(Value& value)
 
 void CSeparateWordsPass::VisitProgram()
 {
-    CPass::VisitProgram();
-    Collect();
+    if (Check(places_.Resize(chains.DefinitionCount())))
+        CPass::VisitProgram();
     // Nothing falls apart without values that are joined from words.
     if (std::ranges::find(values_, Role::Joined, &Value::role) == values_.end() || !Check(bits_.Find(*this)))
         return;

@@ -16,7 +16,10 @@ enum class WordRound : uint8_t
 class CSeparateWordsPass : public CPass
 {
 public:
-    CSeparateWordsPass(CIRProgram& program, WordRound round) : CPass(program), round_(round) {}
+    CSeparateWordsPass(CIRProgram& program, WordRound round) : CPass(program), round_(round)
+    {
+        VisitOnly({IRKind::Transfer, IRKind::ScalarAlu, IRKind::PackWide, IRKind::UnpackWide, IRKind::Phi});
+    }
 
 private:
     static constexpr uint32_t kBoth = 3;
@@ -46,10 +49,11 @@ private:
 
     void VisitProgram() override;
     bool Visit(CIRInstruction& ir) override;
+    bool ReadLowWord(CIRInstruction& ir);
 
     // --- Which values fall apart
 
-    void Collect();
+    void Collect(CIRInstruction& ir);
     void Judge();
     void Judge(Value& value);
     bool MaySeparate(const Value& value) const;

@@ -50,11 +50,26 @@ ErrorCode CIRPhi::SetWays(std::span<const SIRSource> ways)
         std::ranges::copy(ways, AllSources().begin());
         return ErrorCode::Success;
     }
-    if (ways.size() > UINT16_MAX)
+    Array<SArrival> arrivals;
+    ErrorCode status = ErrorCode::Success;
+    for (uint32_t way = 0; way < ways.size() && Ok(status); ++way)
+        status = AddArrival(arrivals, ways[way], way + 1);
+    return Ok(status) ? SetArrivals(arrivals) : status;
+}
+
+ErrorCode CIRPhi::AddArrival(Array<SArrival>& arrivals, const SIRSource& source, uint32_t pastWays)
+{
+    if (arrivals.Empty() || arrivals.Back().source != source)
+        return arrivals.PushBack({source, pastWays});
+    arrivals.Back().pastWays = pastWays;
+    return ErrorCode::Success;
+}
+
+ErrorCode CIRPhi::SetArrivals(const Array<SArrival>& arrivals)
+{
+    if (arrivals.Empty() || arrivals.Back().pastWays > UINT16_MAX)
         return Refused();
-    uint16_t sources = 0;
-    for (size_t way = 0; way < ways.size(); ++way)
-        sources += way == 0 || ways[way] != ways[way - 1];
+    const auto sources = static_cast<uint16_t>(arrivals.Size());
     const SIRDestination result = Destination(0);
     auto* const pastWays = static_cast<uint16_t*>(home.pool.Allocate(sources * sizeof(uint16_t)));
     if (!pastWays || !Ok(InitSources(sources))) {
@@ -63,11 +78,9 @@ ErrorCode CIRPhi::SetWays(std::span<const SIRSource> ways)
     }
     CObjectAllocator::Free(std::exchange(pastWays_, pastWays));
     Destination(0) = result;
-    uint32_t source = 0;
-    for (size_t way = 0; way < ways.size(); ++way) {
-        source += way != 0 && ways[way] != ways[way - 1];
-        Source(source) = ways[way];
-        pastWays_[source] = static_cast<uint16_t>(way + 1);
+    for (uint32_t source = 0; source < sources; ++source) {
+        Source(source) = arrivals[source].source;
+        pastWays_[source] = static_cast<uint16_t>(arrivals[source].pastWays);
     }
     return ErrorCode::Success;
 }

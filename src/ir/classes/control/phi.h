@@ -48,6 +48,14 @@ public:
     // shared by a phi that had none, or shares them already.
     ErrorCode ListWays(Array<SIRSource>& ways) const;
     ErrorCode SetWays(std::span<const SIRSource> ways);
+    // The same for who knows which ways follow one another, from the first on.
+    struct SArrival
+    {
+        SIRSource source;
+        uint32_t pastWays; // the way behind the last one that brings it
+    };
+    static ErrorCode AddArrival(Array<SArrival>& arrivals, const SIRSource& source, uint32_t pastWays);
+    ErrorCode SetArrivals(const Array<SArrival>& arrivals);
 
     // Registers that each of its values takes.
     void SetSpan(uint8_t registers);

@@ -52,8 +52,10 @@ void ServeLike(const CIRInstruction& phi, CIRInstruction& ir)
 bool IsBareLoopEnd(const CBasicBlock& block)
 {
     const CIRInstruction* last = block.Instructions().Last();
-    return ClosesLoop(last) && block.FindFirstNonLeadingInstruction(true) == last &&
-           !block.HasPredecessor(block);
+    if (!ClosesLoop(last) || block.HasPredecessor(block))
+        return false;
+    const CIRInstruction* before = last->previous; // tells for all: phis stand at the top
+    return !before || before->IsPhi() || LeadsBlock(*before);
 }
 
 const CBasicBlock* FindOnlyPredecessor(const CBasicBlock& block)

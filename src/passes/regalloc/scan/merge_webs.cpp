@@ -248,7 +248,8 @@ bool CMergeWebs::Join(const CIRPhi& phi, uint32_t way)
     if (other == 0 || other == web || webs_[web].count + webs_[other].count > kMostValues)
         return false;
     SCopies own;
-    own.Add(FindCopy(web, copying));
+    if (const uint32_t copy = FindCopy(web, copying); copy != 0)
+        own.Add(copy);
     if (!MayShare(webs_[web].first, webs_[other].first, own))
         return false;
     Unite(web, other);

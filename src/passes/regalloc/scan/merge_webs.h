@@ -129,8 +129,13 @@ private:
         uint32_t count = 0;
 
         void Add(uint32_t value) { all[count++] = value; }
-        bool Has(uint32_t value) const { return std::find(all.begin(), end(), value) != end(); }
-        const uint32_t* end() const { return all.begin() + count; }
+        bool Has(uint32_t value) const
+        {
+            uint32_t i = 0; // mostly there is one at most
+            while (i < count && all[i] != value)
+                ++i;
+            return i < count;
+        }
     };
 
     // Finds where copies for a phi of the block would stand. False where they can't be compared.
