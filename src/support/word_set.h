@@ -43,6 +43,23 @@ public:
             visit(word);
     }
 
+    // Visits the members that another set lacks.
+    template <class Visit>
+    void ForEachBeside(const WordSet& other, Visit visit) const
+    {
+        if (SharesWords(other))
+            return;
+        const SetWord* next = other.words_;
+        const SetWord* const end = other.words_ + other.count_;
+        for (const SetWord& word : Words()) {
+            while (next != end && next->index < word.index)
+                ++next;
+            const uint64_t others = next != end && next->index == word.index ? next->bits : 0;
+            for (uint64_t bits = word.bits & ~others; bits != 0; bits &= bits - 1)
+                visit(word.index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
+        }
+    }
+
     // Visits the members in ascending order.
     class Iterator
     {
@@ -141,7 +158,8 @@ public:
     {
         set.ForEachWord([this](const SetWord& word) { AddWord(word); });
     }
-    void SubtractWith(const WordSet& set)
+    template <class Set>
+    void SubtractWith(const Set& set)
     {
         set.ForEachWord([this](const SetWord& word) { Subtract(word); });
     }
@@ -195,6 +213,13 @@ public:
         for (const uint32_t index : used_)
             for (uint64_t bits = words_[index] & ~other.words_.Get(index); bits != 0; bits &= bits - 1)
                 visit(index * 64 + static_cast<uint32_t>(std::countr_zero(bits)));
+    }
+    uint32_t CountBeside(const WorkingSet& other) const
+    {
+        uint32_t count = 0;
+        for (const uint32_t index : used_)
+            count += static_cast<uint32_t>(std::popcount(words_[index] & ~other.words_.Get(index)));
+        return count;
     }
     // Those that it has, too.
     template <class Visit>

@@ -279,6 +279,10 @@ TEST(WorkingSet, KeepsCopiesOfItsMembers)
         ASSERT_THAT(members, testing::ElementsAreArray(expected));
         ASSERT_EQ(kept.TestBit(bit), expected.contains(bit));
         ASSERT_EQ(before.TestBit(bit), expectedBefore.contains(bit));
+        std::vector<uint32_t> added, expectedAdded;
+        kept.ForEachBeside(before, [&added](uint32_t member) { added.push_back(member); });
+        std::ranges::set_difference(expected, expectedBefore, std::back_inserter(expectedAdded));
+        ASSERT_EQ(added, expectedAdded);
     }
     EXPECT_TRUE(Ok(set.Status()) && Ok(store.Status()) && Ok(pool.Status()));
 }

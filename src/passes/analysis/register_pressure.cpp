@@ -11,16 +11,8 @@ namespace OXA {
 
 uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
 {
-    if (alive_.Empty()) {
-        Merge(status, alive_.Resize(program_.chains.DefinitionCount()));
-        Merge(status, spans_.Resize(program_.chains.DefinitionCount()));
-    }
-    ++measure_;
-    atStart = 0;
-    for (const uint32_t reg : block.registers.liveOut)
-        if (const uint32_t span = SpanOf(reg))
-            Begin(reg, span);
-    highest_ = atEnd = atStart;
+    EnterEnd(block.registers.liveOut);
+    atStart = highest_ = atEnd;
     // Copies for the phis of later blocks stand at the end. Each shares its register with the value that it
     // copies, though other blocks still need that.
     uint32_t shared = 0;
@@ -37,14 +29,32 @@ uint32_t CPressureMeasure::Measure(const CBasicBlock& block)
         if (isAtEnd)
             highest_ = atStart;
     }
+    Merge(status, alive_.Status());
+    Merge(status, uncounted_.Status());
     return std::max(highest_, atEnd - shared);
+}
+
+// Neighbouring blocks mostly have the same registers alive: only what differs between their ends is counted.
+void CPressureMeasure::EnterEnd(const WordSet& liveOut)
+{
+    const std::span<const SetWord> words = liveOut.Words();
+    if (!std::ranges::equal(words, behind_)) {
+        const WordSet before({behind_.begin(), behind_.end()}, liveOut.Size());
+        before.ForEachBeside(liveOut, [this](uint32_t reg) { atEnd -= SpanOf(reg); });
+        liveOut.ForEachBeside(before, [this](uint32_t reg) { atEnd += SpanOf(reg); });
+        Merge(status, behind_.Resize(static_cast<uint32_t>(words.size())));
+        std::copy_n(words.begin(), behind_.Size(), behind_.begin());
+    }
+    alive_.ClearAll();
+    alive_.UnionWith(liveOut);
+    alive_.SubtractWith(uncounted_);
 }
 
 // Registers of a copy whose value lives on beside it.
 uint32_t CPressureMeasure::SharedSpan(const CIRInstruction& ir)
 {
     if (ir.opcode != IROpcode::RegisterMove || !ir.Source(0).IsRegister() ||
-        alive_.Get(ir.Source(0).reg) != measure_ || alive_.Get(ir.Destination(0).reg) != measure_)
+        !alive_.TestBit(ir.Source(0).reg) || !alive_.TestBit(ir.Destination(0).reg))
         return 0;
     return SpanOf(ir.Destination(0).reg);
 }
@@ -52,7 +62,9 @@ uint32_t CPressureMeasure::SharedSpan(const CIRInstruction& ir)
 void CPressureMeasure::Visit(const CIRInstruction& ir)
 {
     const CIRFunction* const callee = FindCallee(program_, ir);
-    ForEachCallResult(program_, ir, [this](uint32_t reg) { End(reg, SpanOf(reg)); });
+    if (callee)
+        for (const uint32_t result : callee->registers.results)
+            End(result, SpanOf(result));
     uint32_t named = 0;
     for (const SIRDestination& destination : ir.Destinations()) {
         named += destination.span;
@@ -61,12 +73,13 @@ void CPressureMeasure::Visit(const CIRInstruction& ir)
     }
     for (const SIRSource& source : ir.Sources()) {
         named += source.span;
-        if (source.IsRegister())
+        if (source.IsRegister() && !alive_.TestBit(source.reg))
             Begin(source.reg, std::max(SpanOf(source.reg), uint32_t{source.span})); // may read a part
     }
     if (callee) {
         for (const uint32_t input : callee->registers.liveIn)
-            Begin(input, SpanOf(input));
+            if (!alive_.TestBit(input))
+                Begin(input, SpanOf(input));
         Merge(status, calls.PushBack({callee, atStart}));
     }
     widestInstruction = std::max(widestInstruction, named);
@@ -76,10 +89,12 @@ void CPressureMeasure::Visit(const CIRInstruction& ir)
 uint32_t CPressureMeasure::FindSpan(uint32_t reg)
 {
     const CIRInstruction* definition = program_.chains.Definition(reg);
-    const uint32_t span = definition && !program_.extraRegisters.TestBit(reg)
-                              ? definition->Destination(definition->FindRegisterOperand(reg)).span
-                              : 0;
+    const uint32_t result = definition ? definition->FindRegisterOperand(reg) : 0;
+    const bool isValue = definition && result < definition->DestinationCount(); // flags come behind these
+    const uint32_t span = isValue ? definition->Destination(result).span : 0;
     Merge(status, spans_.SetAt(reg, span + 1));
+    if (span == 0)
+        uncounted_.SetBit(reg);
     return span;
 }
 

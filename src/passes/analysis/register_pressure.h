@@ -3,6 +3,7 @@
 
 #include "support/arrays.h"
 #include "support/status.h"
+#include "support/word_set.h"
 
 #include <cstdint>
 
@@ -46,6 +47,7 @@ public:
     ErrorCode status = ErrorCode::Success;
 
 private:
+    void EnterEnd(const WordSet& liveOut);
     void Visit(const CIRInstruction& ir);
     uint32_t SharedSpan(const CIRInstruction& ir);
     // Registers that a value takes. 0 for flags, and where nothing defines it.
@@ -57,26 +59,20 @@ private:
     uint32_t FindSpan(uint32_t reg);
     void Begin(uint32_t reg, uint32_t span)
     {
-        if (reg >= alive_.Size())
-            Merge(status, alive_.SetAt(reg, 0));
-        if (reg < alive_.Size() && alive_[reg] != measure_) {
-            alive_[reg] = measure_;
-            atStart += span;
-        }
+        alive_.SetBit(reg);
+        atStart += span;
     }
     void End(uint32_t reg, uint32_t span)
     {
-        if (alive_.Get(reg) == measure_) {
-            alive_[reg] = 0;
+        if (alive_.TakeBit(reg))
             atStart -= span;
-        }
     }
 
     const CIRProgram& program_;
-    // By register: the measure in which it is alive, and the registers that it takes, counted from 1.
-    Array<uint32_t> alive_;
-    Array<uint32_t> spans_;
-    uint32_t measure_ = 0;
+    WorkingSet alive_;      // at the instruction at hand
+    Array<SetWord> behind_; // at the end of the block
+    WorkingSet uncounted_;  // registers that take none
+    Array<uint32_t> spans_; // by register, counted from 1
     uint32_t highest_ = 0;
 };
 
