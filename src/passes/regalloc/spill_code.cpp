@@ -59,6 +59,7 @@ ErrorCode CSpillCode::Insert()
     firstOfLoads = context_.registers.Bound();
     Merge(status_, firstUse_.Resize(groups_.registerCount));
     Merge(status_, values_.stored.Resize(groups_.registerCount));
+    Merge(status_, joined_.Initialize(groups_.classes));
     if (!Ok(status_))
         return status_;
     std::ranges::fill(firstUse_, kNone);
@@ -68,6 +69,7 @@ ErrorCode CSpillCode::Insert()
         if (Ok(status_))
             VisitBlock(block);
     });
+    Merge(status_, live_.Status());
     if (needsHeader) {
         CBasicBlock& entry = *program_.functions[0]->flowGraph->entry;
         Insert(entry, entry.Instructions().First(), std::move(header), kNoSourceIndex);
@@ -191,9 +193,7 @@ ErrorCode CSpillCode::AssignPlaces(const SRegisterGroup& group, CScratchPlaces& 
 
 void CSpillCode::VisitBlock(CBasicBlock& block)
 {
-    live_.Clear();
-    for (const uint32_t reg : block.registers.liveOut)
-        Merge(status_, live_.Insert(groups_.classes.Find(reg)));
+    joined_.FillWith(block.registers.liveOut, live_);
     for (CIRInstruction& ir : block.Instructions().Reversed()) {
         if (!Ok(status_))
             return;
@@ -244,7 +244,7 @@ void CSpillCode::VisitDestinations(CIRInstruction& ir)
     for (uint32_t i = 0; i < ir.AllDestinationCount(); ++i) {
         const SIRDestination destination = ir.Destination(i);
         for (uint32_t part = 0; part < destination.span; ++part) {
-            live_.Remove(destination.reg + part);
+            live_.ClearBit(destination.reg + part);
             pending_.Remove(destination.reg + part);
         }
         if (isStored && destination.IsRegister() && IsSpilled(destination.reg)) {
@@ -263,7 +263,7 @@ void CSpillCode::VisitSources(CIRInstruction& ir)
     for (uint32_t i = 0; i < ir.AllSourceCount(); ++i) {
         const SIRSource& source = ir.Source(i);
         for (uint32_t part = 0; part < source.span; ++part)
-            Merge(status_, live_.Insert(source.reg + part));
+            live_.SetBit(source.reg + part);
         if (!source.IsRegister() || !IsSpilled(source.reg) || Stays(source, ir))
             continue;
         for (uint32_t part = 0; part < source.span; ++part)

@@ -2,6 +2,7 @@
 // instructions that read it. Flags move to ordinary registers instead, constants are loaded anew.
 #pragma once
 
+#include "passes/regalloc/joined_registers.h"
 #include "passes/regalloc/register_groups.h"
 #include "support/bit_set.h"
 #include "support/ref_ptr.h"
@@ -121,7 +122,8 @@ private:
     SStoredValues& values_;
     ErrorCode status_ = ErrorCode::Success;
 
-    CSparseSet live_;
+    CJoinedRegisters joined_;
+    WorkingSet live_;    // at the instruction at hand
     CSparseSet pending_; // spilled registers that are read further on, and not loaded yet
     Array<Use> uses_;
     Array<uint32_t> firstUse_; // by register

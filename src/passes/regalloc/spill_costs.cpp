@@ -53,11 +53,11 @@ ErrorCode AddFixedRegisters(const CIRInstruction& ir, const UnionFind& classes, 
     return status;
 }
 
-bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live)
+bool FreesRegister(std::span<const SIRSource> sources, const WorkingSet& live)
 {
     return std::ranges::any_of(sources, [&live](const SIRSource& source) {
         for (uint32_t i = 0; i < source.span; ++i)
-            if (!live.Contains(source.reg + i))
+            if (!live.TestBit(source.reg + i))
                 return true;
         return false;
     });
@@ -78,8 +78,11 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
     // KeepAlive doesn't use the value that it reads: without shared loads, one that is loaded for it will do.
     firstToLeave_ = sharesLoads ? registers : program.context->registers.base;
     isVec4_ = program.path.isVec4;
-    classes_ = &groups.classes;
+    Merge(status_, joined_.Initialize(groups.classes));
+    flags_.UnionWith(program.extraRegisters);
     ForEachBlock(program, [&](const CBasicBlock& block) { MeasureBlock(program, block); });
+    Merge(status_, flags_.Status());
+    Merge(status_, live_.Status());
     const CTranslationContext& context = *program.context;
     // A corrected header never leaves: the messages that load values read it themselves.
     if (context.scratchHeader >= context.registers.base && context.scratchHeader < registers)
@@ -108,27 +111,18 @@ ErrorCode CSpillCosts::Measure(const CIRProgram& program, CRegisterGroupSet& gro
 void CSpillCosts::MeasureBlock(const CIRProgram& program, const CBasicBlock& block)
 {
     const float weight = CostOfAccess(block);
-    for (SPoint* point : {&ordinary_, &extra_}) {
-        point->live.Clear();
-        point->read.Clear();
-    }
-    for (const uint32_t reg : block.registers.liveOut)
-        Merge(status_,
-              (program.extraRegisters.TestBit(reg) ? extra_ : ordinary_).live.Insert(classes_->Find(reg)));
-    pressure = std::max(pressure, ordinary_.live.Size());
+    joined_.FillWith(block.registers.liveOut, live_);
+    alive_ = live_.CountBeside(flags_);
+    pressure = std::max(pressure, alive_);
     for (const CIRInstruction& ir : block.Instructions().Reversed()) {
-        ForEachCallResult(program, ir, [&](uint32_t reg) {
-            for (SPoint* point : {&ordinary_, &extra_})
-                point->live.Remove(classes_->Find(reg));
-        });
+        ForEachCallResult(program, ir,
+                          [this](uint32_t reg) { End(joined_.ClassOf(reg), flags_.TestBit(reg)); });
         Visit(ir, weight);
     }
-    ChargeReads(ordinary_, weight);
-    ChargeReads(extra_, weight);
+    ChargeReads(ordinaryReads_, weight);
+    ChargeReads(extraReads_, weight);
     if (&block == block.graph->entry)
-        for (const SPoint* point : {&ordinary_, &extra_})
-            for (const uint32_t reg : point->live)
-                costs_[reg] += weight;
+        live_.ForEachBeside({}, [&](uint32_t reg) { costs_[reg] += weight; });
 }
 
 void CSpillCosts::Visit(const CIRInstruction& ir, float weight)
@@ -136,23 +130,24 @@ void CSpillCosts::Visit(const CIRInstruction& ir, float weight)
     const bool isCharged = ir.kind != IRKind::Declaration && !ir.IsCopyWithinClass(nullptr);
     NoteProperties(ir);
     for (const bool isExtra : {false, true}) {
-        SPoint& point = isExtra ? extra_ : ordinary_;
+        CSparseSet& reads = isExtra ? extraReads_ : ordinaryReads_;
         const auto results = Part(ir.AllDestinations(), ir.DestinationCount(), isExtra);
         const auto sources = Part(ir.AllSources(), ir.SourceCount(), isExtra);
-        ForEachRegister(results, [&point](uint32_t reg) {
-            point.read.Remove(reg);
-            point.live.Remove(reg);
+        ForEachRegister(results, [&](uint32_t reg) {
+            reads.Remove(reg);
+            End(reg, isExtra);
         });
-        if (isCharged && !point.read.Empty() && FreesRegister(sources, point.live))
-            ChargeReads(point, weight);
+        if (isCharged && !reads.Empty() && FreesRegister(sources, live_))
+            ChargeReads(reads, weight);
         ForEachRegister(sources, [&](uint32_t reg) {
-            Merge(status_, point.read.Insert(reg));
-            Merge(status_, point.live.Insert(reg));
+            Merge(status_, reads.Insert(reg));
+            alive_ += !isExtra && !live_.TestBit(reg);
+            live_.SetBit(reg);
         });
     }
     if (isCharged)
         ChargeWrites(ir, weight);
-    pressure = std::max(pressure, ordinary_.live.Size());
+    pressure = std::max(pressure, alive_);
 }
 
 void CSpillCosts::NoteProperties(const CIRInstruction& ir)
@@ -203,7 +198,7 @@ void CSpillCosts::NoteData(const CIRInstruction& ir, uint32_t index)
 // Whether channels that wait while the block runs will read what they have in these registers.
 bool CSpillCosts::IsNeededElsewhere(const CBasicBlock& block, const SIRDestination& destination)
 {
-    Merge(status_, waiting_.MoveTo(block.elsewhere, [this](uint32_t reg) { return classes_->Find(reg); }));
+    Merge(status_, waiting_.MoveTo(block.elsewhere, [this](uint32_t reg) { return joined_.ClassOf(reg); }));
     for (uint32_t i = 0; i < destination.span; ++i)
         if (waiting_.Contains(destination.reg + i))
             return true;
@@ -218,13 +213,13 @@ void CSpillCosts::ChargeWrites(const CIRInstruction& ir, float weight)
                 costs_[ir.Destination(i).reg + part] += weight;
 }
 
-void CSpillCosts::ChargeReads(SPoint& point, float weight)
+void CSpillCosts::ChargeReads(CSparseSet& reads, float weight)
 {
-    for (const uint32_t reg : point.read) {
+    for (const uint32_t reg : reads) {
         costs_[reg] += weight;
         Merge(status_, charged_.Set(reg));
     }
-    point.read.Clear();
+    reads.Clear();
 }
 
 } // namespace OXA

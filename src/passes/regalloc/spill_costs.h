@@ -1,6 +1,7 @@
 // What it would cost to keep each register in memory.
 #pragma once
 
+#include "passes/regalloc/joined_registers.h"
 #include "passes/regalloc/register_groups.h"
 #include "passes/regalloc/waiting_registers.h"
 #include "support/bit_set.h"
@@ -34,7 +35,7 @@ enum class ScratchData : uint8_t
 
 // Whether one of the sources is not alive behind its instruction, so that a register gets free. Spilled
 // values for later readers are loaded behind it then: in front of it they would take a register more.
-bool FreesRegister(std::span<const SIRSource> sources, const CSparseSet& live);
+bool FreesRegister(std::span<const SIRSource> sources, const WorkingSet& live);
 
 // Sources whose registers must not be spilled: a table points to them, the instruction changes them, as a
 // call does where it notes the way back, or they are the thread's inputs, with which code that follows the
@@ -63,29 +64,26 @@ public:
     uint32_t pressure = 0; // ordinary registers alive at a time, at most
 
 private:
-    // Registers of one file at a point of a block.
-    struct SPoint
-    {
-        CSparseSet live;
-        CSparseSet read; // from here on, up to the next instruction that frees a register
-    };
-
     void MeasureBlock(const CIRProgram& program, const CBasicBlock& block);
     void Visit(const CIRInstruction& ir, float weight);
     void NoteProperties(const CIRInstruction& ir);
     void NoteData(const CIRInstruction& ir, uint32_t index);
     bool IsNeededElsewhere(const CBasicBlock& block, const SIRDestination& destination);
     void ChargeWrites(const CIRInstruction& ir, float weight);
-    void ChargeReads(SPoint& point, float weight);
+    void ChargeReads(CSparseSet& reads, float weight);
+    void End(uint32_t reg, bool isExtra) { alive_ -= live_.TakeBit(reg) && !isExtra; }
 
-    const UnionFind* classes_ = nullptr;
     CWaitingRegisters waiting_;
     Array<float> costs_; // by register
     CDynamicBitSet charged_;
     uint32_t firstToLeave_ = 0; // of the registers that KeepAlive reads: those below are unspillable
     bool isVec4_ = false;
-    SPoint ordinary_;
-    SPoint extra_;
+    CJoinedRegisters joined_;
+    WorkingSet flags_;
+    WorkingSet live_;    // at the instruction at hand
+    uint32_t alive_ = 0; // the ordinary registers among these
+    // What is read from there on, up to the next instruction that frees a register.
+    CSparseSet ordinaryReads_, extraReads_;
     ErrorCode status_ = ErrorCode::Success;
 };
 

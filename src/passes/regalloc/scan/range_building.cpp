@@ -86,10 +86,7 @@ public:
 
 ErrorCode CRangeBuilder::Run()
 {
-    for (uint32_t reg = 0; reg < ranges_.registerCount; ++reg)
-        if (ranges_.classes.Find(reg) != reg)
-            joined_.SetBit(reg);
-    Merge(status_, joined_.Status());
+    Merge(status_, joined_.Initialize(ranges_.classes));
     if (channelsWait_) {
         Merge(status_, waiting_.Initialize(ranges_.registerCount));
         Merge(status_, waitsUntil_.Resize(ranges_.registerCount));
@@ -210,12 +207,7 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
 {
     if (&block == program_.functions[0]->flowGraph->exit && position_ == 0)
         return MoveTo(block.elsewhere);
-    arriving_.ClearAll();
-    arriving_.UnionWith(block.registers.liveOut);
-    joined_.ForEachCommon(block.registers.liveOut, [this](uint32_t reg) {
-        arriving_.ClearBit(reg);
-        arriving_.SetBit(ClassOf(reg));
-    });
+    joined_.FillWith(block.registers.liveOut, arriving_);
     Arrive();
     MoveTo(block.elsewhere);
 }
@@ -233,7 +225,7 @@ void CRangeBuilder::Visit(CIRInstruction& ir)
         VisitSimple<false>(ir);
         return;
     }
-    if (joined_.MostWords() == 0 && IsPlainCopy(ir)) {
+    if (joined_.Empty() && IsPlainCopy(ir)) {
         Merge(status_, ranges_.ties.PushBack(&ir));
         VisitSimple<true>(ir);
         return;

@@ -1,6 +1,7 @@
 // Finds out from where to where each register of a program holds a value.
 #pragma once
 
+#include "passes/regalloc/joined_registers.h"
 #include "passes/regalloc/live_ranges.h"
 #include "passes/regalloc/waiting_registers.h"
 #include "support/hash_map.h"
@@ -30,10 +31,7 @@ public:
 private:
     static constexpr uint32_t kNone = CLiveRanges::kNone;
 
-    uint32_t ClassOf(uint32_t reg) const
-    {
-        return joined_.MostWords() == 0 ? reg : ranges_.classes.Find(reg);
-    }
+    uint32_t ClassOf(uint32_t reg) const { return joined_.ClassOf(reg); }
     // A call whose function is being visited.
     struct SOpenCall
     {
@@ -68,7 +66,7 @@ private:
     int32_t position_ = 0; // behind the instruction at hand
     WorkingSet live_;      // there, by the register that stands for a class
     WorkingSet arriving_;
-    WorkingSet joined_; // registers that another one stands for
+    CJoinedRegisters joined_;
     CWaitingRegisters waiting_;
     Array<int32_t> waitsUntil_; // by register
 };
