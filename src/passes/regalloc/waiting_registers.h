@@ -27,29 +27,36 @@ public:
             return ErrorCode::Success;
         }
         ErrorCode status = ErrorCode::Success;
+        const auto add = [&](uint32_t reg) {
+            const uint32_t number = numberOf(reg);
+            if (placeCounts_[number]++ != 0)
+                return;
+            Merge(status, needed_.Insert(number));
+            if (!isPaused_)
+                begin(number);
+        };
+        const auto remove = [&](uint32_t reg) {
+            const uint32_t number = numberOf(reg);
+            if (--placeCounts_[number] != 0)
+                return;
+            needed_.Remove(number);
+            if (!isPaused_)
+                end(number);
+        };
         const SWaitingPlace* added = places;
         while (places_ != added) {
-            if (added && (!places_ || added->count >= places_->count)) {
-                for (const uint32_t reg : added->block->registers.liveIn) {
-                    const uint32_t number = numberOf(reg);
-                    if (placeCounts_[number]++ != 0)
-                        continue;
-                    Merge(status, needed_.Insert(number));
-                    if (!isPaused_)
-                        begin(number);
-                }
+            // One place mostly needs nearly the same as the one that it follows.
+            const uint32_t before = places_ ? places_->count : 0;
+            const uint32_t now = added ? added->count : 0;
+            const WordSet none;
+            const WordSet& old = before >= now ? places_->block->registers.liveIn : none;
+            const WordSet& next = now >= before ? added->block->registers.liveIn : none;
+            next.ForEachBeside(old, add);
+            old.ForEachBeside(next, remove);
+            if (now >= before)
                 added = added->others;
-            } else {
-                for (const uint32_t reg : places_->block->registers.liveIn) {
-                    const uint32_t number = numberOf(reg);
-                    if (--placeCounts_[number] != 0)
-                        continue;
-                    needed_.Remove(number);
-                    if (!isPaused_)
-                        end(number);
-                }
+            if (before >= now)
                 places_ = places_->others;
-            }
         }
         places_ = places;
         if (isPaused_)
