@@ -145,17 +145,6 @@ constexpr SIROpcodeTraits Row(const char* name, IRKind kind, std::initializer_li
     return row;
 }
 
-constexpr auto kTraits = [] {
-    using enum IRDataType;
-    using enum IRTrait;
-    using enum MemoryEffect;
-    std::array<SIROpcodeTraits, kIROpcodeCount> table{};
-#define IR_OPCODE(number, name, kind, ...) table[number] = Row(#name, IRKind::kind, {__VA_ARGS__});
-#include "ir/opcodes/all.def"
-#undef IR_OPCODE
-    return table;
-}();
-
 constexpr auto kEffects = [] {
     using enum IRDataType;
     using enum IRTrait;
@@ -166,10 +155,23 @@ constexpr auto kEffects = [] {
 #undef IR_OPCODE
     return table;
 }();
+
+} // namespace
+
+constexpr std::array<SIROpcodeTraits, kIROpcodeCount> kOpcodeTraits = [] {
+    using enum IRDataType;
+    using enum IRTrait;
+    using enum MemoryEffect;
+    std::array<SIROpcodeTraits, kIROpcodeCount> table{};
+#define IR_OPCODE(number, name, kind, ...) table[number] = Row(#name, IRKind::kind, {__VA_ARGS__});
+#include "ir/opcodes/all.def"
+#undef IR_OPCODE
+    return table;
+}();
 static_assert(
     [] {
         for (uint32_t i = 0; i < kIROpcodeCount; ++i)
-            if (kTraits[i].name && kEffects[i].has_value() != kMemoryKinds.Has(kTraits[i].kind))
+            if (kOpcodeTraits[i].name && kEffects[i].has_value() != kMemoryKinds.Has(kOpcodeTraits[i].kind))
                 return false;
         return true;
     }(),
@@ -180,19 +182,9 @@ constexpr uint32_t kRowCount = 0
 #include "ir/opcodes/all.def"
 #undef IR_OPCODE
     ;
-static_assert(std::ranges::count_if(kTraits, [](const auto& row) { return row.name != nullptr; }) ==
+static_assert(std::ranges::count_if(kOpcodeTraits, [](const auto& row) { return row.name != nullptr; }) ==
                   kRowCount,
               "two rows have the same number");
-
-constexpr SIROpcodeTraits kNoOpcode;
-
-} // namespace
-
-const SIROpcodeTraits& TraitsOf(IROpcode opcode)
-{
-    const auto index = static_cast<uint32_t>(opcode);
-    return index < kTraits.size() ? kTraits[index] : kNoOpcode;
-}
 
 MemoryEffect EffectOf(IROpcode opcode)
 {

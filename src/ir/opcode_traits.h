@@ -5,6 +5,8 @@
 #include "ir/opcodes.h"
 #include "ir/operand.h"
 
+#include <array>
+
 namespace OXA {
 
 enum class IRTrait : uint8_t
@@ -87,7 +89,12 @@ struct SIROpcodeTraits
     constexpr bool Has(IRTrait trait) const { return (traits & BitOf(trait)) != 0; }
 };
 
-// Total: an opcode without a row has no name and no traits.
-const SIROpcodeTraits& TraitsOf(IROpcode opcode);
+// By opcode. One without a row has no name and no traits.
+extern const std::array<SIROpcodeTraits, kIROpcodeCount> kOpcodeTraits;
+
+inline const SIROpcodeTraits& TraitsOf(IROpcode opcode)
+{
+    return kOpcodeTraits[static_cast<uint32_t>(opcode)];
+}
 
 } // namespace OXA
