@@ -491,11 +491,11 @@ private:
             return;
         }
         NoteSeenPhis(position);
-        merges_.ForEachPhi(position, [&](const CIRPhi& phi, uint32_t way) {
-            const bool isRead =
-                HasCome(CBlockWorklist::PositionOf(*phi.block), position) ? !phi.removed : isAllNeeded_;
-            if (isRead && way < phi.WayCount())
-                registers_.Add(live_, phi.FromWay(way));
+        merges_.ForEachMerge(position, [&](const CBasicBlock& merge, uint32_t way) {
+            const bool hasCome = HasCome(CBlockWorklist::PositionOf(merge), position);
+            for (const CIRPhi& phi : merge.Phis())
+                if ((hasCome ? !phi.removed : isAllNeeded_) && way < phi.WayCount())
+                    registers_.Add(live_, phi.FromWay(way));
         });
     }
 
@@ -526,13 +526,18 @@ private:
         const BlockEdges& predecessors = phi.block->predecessors;
         const uint32_t position = CBlockWorklist::PositionOf(*phi.block);
         bool isLate = false;
-        for (uint32_t i = 0; i < std::min(predecessors.Size(), phi.WayCount()); ++i) {
-            // Predecessors that are still to be visited look at the phi themselves.
-            const uint32_t before = CBlockWorklist::PositionOf(*predecessors[i]);
-            if ((!HasCome(before, position) && before != position) || !phi.FromWay(i).IsRegister())
+        for (uint32_t source = 0; source < phi.AllSourceCount(); ++source) {
+            if (!phi.Source(source).IsRegister())
                 continue;
-            nodes_[before].isToldOfPhis = isLate = true;
-            AddBefore(position, before);
+            const uint32_t past = std::min(predecessors.Size(), phi.PastWaysOf(source));
+            for (uint32_t way = phi.FirstWayOf(source); way < past; ++way) {
+                // Predecessors that are still to be visited look at the phi themselves.
+                const uint32_t before = CBlockWorklist::PositionOf(*predecessors[way]);
+                if (!HasCome(before, position) && before != position)
+                    continue;
+                nodes_[before].isToldOfPhis = isLate = true;
+                AddBefore(position, before);
+            }
         }
         if (!isLate)
             return;
