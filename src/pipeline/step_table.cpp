@@ -238,8 +238,8 @@ constexpr SPipelineStep kBudget[] = {
     Then("dead code",                Always,                                               DeadCode),
     Step("pressure",                 MaySchedule && On<RequestRetries>,                    MeasurePressure),
     Step("schedule",                 MaySchedule,                                          ScheduleBlocks),
-    Then("pressure",                 On<RequestRetries>,                                   MeasurePressure),
-    Then("may go",                   HigherPressure,                                       RetryWithout<SchedulePressure>),
+    Then("pressure",                 LastChanged && On<RequestRetries>,                    MeasurePressure),
+    Then("may go",                   LastChanged && HigherPressure,                        RetryWithout<SchedulePressure>),
     Step("budget",                   CanCheckBudget,                                       CheckBudget),
     // Their copies double many programs, so that whatever does without them comes before.
     Step("phis apart",               !SingleBlock && !MaySchedule && !IsLost && !MovedBefore, IsolatePhis),
