@@ -107,14 +107,21 @@ struct Maker
 {
     CIRInstruction* ir;
     uint32_t target;
-
-    bool Reads(uint32_t reg, uint32_t registers) const
-    {
-        return std::ranges::any_of(ir->AllSources(), [&](const SIRSource& source) {
-            return source.IsRegister() && source.reg < reg + registers && reg < source.reg + source.span;
-        });
-    }
 };
+
+bool Reads(const SIRSource& source, uint32_t reg, uint32_t registers)
+{
+    return source.IsRegister() && source.reg < reg + registers && reg < source.reg + source.span;
+}
+
+// Whether a source has the result of one of these, or what its target held before.
+bool ReadsAnyOf(const SIRSource& source, std::span<const Maker> makers, uint32_t registers)
+{
+    return std::ranges::any_of(makers, [&](const Maker& maker) {
+        return Reads(source, maker.target, registers) ||
+               Reads(source, maker.ir->Destination(0).reg, registers);
+    });
+}
 
 // Most values come from the last instructions, one for each component. These may write the register where the
 // value is to go, which saves the copies. False when one of them still reads what is there.
@@ -124,7 +131,6 @@ bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t com
     const uint32_t registersOfAll = 4 * op.HalfCount() * registers;
     Maker makers[8];
     uint32_t count = 0;
-    bool readsEither = false; // any part of the two values
     CIRInstruction* ir = op.ir.block.instructions.Last();
     for (uint32_t half = op.HalfCount(); half-- > 0;)
         for (uint32_t component = 4; component-- > 0;) {
@@ -133,17 +139,15 @@ bool ComputeInPlace(ScalarOperation& op, uint32_t from, uint32_t to, uint8_t com
             if (count == std::size(makers) || !ir || op.ir.noMask ||
                 !ComputesOne(*ir, op.RegisterOf(from, component, half), registers))
                 return false;
-            makers[count] = {ir, op.RegisterOf(to, component, half)};
-            readsEither = readsEither || makers[count].Reads(to, registersOfAll) ||
-                          makers[count].Reads(from, registersOfAll);
-            ++count;
+            makers[count++] = {ir, op.RegisterOf(to, component, half)};
             ir = ir->previous;
         }
-    for (uint32_t i = 1; i < count && readsEither; ++i)
-        for (uint32_t later = 0; later < i; ++later)
-            if (makers[later].Reads(makers[i].target, registers) ||
-                makers[later].Reads(makers[i].ir->Destination(0).reg, registers))
+    for (uint32_t i = 0; i < count; ++i)
+        for (const SIRSource& source : makers[i].ir->AllSources()) {
+            const bool readsEither = Reads(source, to, registersOfAll) || Reads(source, from, registersOfAll);
+            if (readsEither && ReadsAnyOf(source, {makers + i + 1, makers + count}, registers))
                 return false;
+        }
     for (uint32_t i = 0; i < count; ++i)
         makers[i].ir->Destination(0).reg = makers[i].target;
     return true;
