@@ -206,11 +206,12 @@ struct ILInstructionFields
     template <class Visit>
     static void VisitOperands(const I& instruction, Visit&& visit)
     {
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(instruction.header_); ++d)
+        const SShaderOpcodeToken& header = instruction.header_;
+        for (uint32_t d = 0, count = GetOpcodeNumDestinations(header); d < count; ++d)
             VisitDestination(instruction, d, visit);
         VisitPredicate(instruction, visit);
-        for (uint32_t s = 0; s < NumSources(instruction); ++s) {
-            if (IsVariableLengthOpcode(instruction.header_) && kPrintfDataType.Get(instruction, s) != 0)
+        for (uint32_t s = 0, count = NumSources(instruction); s < count; ++s) {
+            if (IsVariableLengthOpcode(header) && kPrintfDataType.Get(instruction, s) != 0)
                 VisitPrintfData(s, visit);
             VisitSource(instruction, s, visit);
         }
@@ -259,9 +260,9 @@ void ForEachIndexOfDestination(Instruction& il, uint32_t destination, Visit& vis
 template <class Instruction, class Visit>
 void ForEachIndex(Instruction& il, Visit visit)
 {
-    for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+    for (uint32_t s = 0, count = ILInstructionFields::NumSources(il); s < count; ++s)
         ForEachIndexOfSource(il, s, visit);
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+    for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d)
         ForEachIndexOfDestination(il, d, visit);
 }
 
@@ -273,11 +274,11 @@ template <class Visit>
 void ForEachRegister(CShaderInstruction& il, Visit visit)
 {
     using F = ILInstructionFields;
-    for (uint32_t s = 0; s < F::NumSources(il); ++s) {
+    for (uint32_t s = 0, count = F::NumSources(il); s < count; ++s) {
         ForEachIndexOfSource(il, s, visit);
         visit(il.GetSourceRegister(s), F::kSourceIndirectOffset.At(il, s));
     }
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+    for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d) {
         ForEachIndexOfDestination(il, d, visit);
         visit(il.GetDestinationRegister(d), F::kDestinationIndirectOffset.At(il, d));
     }

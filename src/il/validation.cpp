@@ -95,9 +95,9 @@ bool PrintfDataIsValid(const CShaderInstruction& instruction, uint32_t s)
 }
 
 // Registers that programs index freely.
-bool RegisterFileIsValid(const CShaderInstruction& instruction, uint32_t s, SHADER_VERSION_TYPE version)
+bool RegisterFileIsValid(const CShaderInstruction& instruction, uint32_t s,
+                         const SShaderSourceRegisterToken& token, SHADER_VERSION_TYPE version)
 {
-    const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(s);
     if (HasModifiers(token) && !In(kTakesModifiers, GetOpcodeSourceDataType(instruction.GetHeader(), s)))
         return false;
     // Before arrays of constant buffers, only buffer 0 could be chosen at run time.
@@ -113,9 +113,9 @@ bool RegisterFileIsValid(const CShaderInstruction& instruction, uint32_t s, SHAD
 }
 
 // Samplers and resources: bound objects, which only an array of them can index.
-bool BindingIsValid(const CShaderInstruction& instruction, uint32_t s, SHADER_VERSION_TYPE version)
+bool BindingIsValid(const CShaderInstruction& instruction, uint32_t s,
+                    const SShaderSourceRegisterToken& token, SHADER_VERSION_TYPE version)
 {
-    const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(s);
     if (HasModifiers(token) || token.hasAddressOffsets)
         return false;
     if ((token.hasAccess || token.hasAccessOffset) && version != SHADER_VERSION_TYPE::V5)
@@ -131,9 +131,9 @@ bool ImmediateIsValid(const SShaderSourceRegisterToken& token)
            !IsIndexed(token) && (token.swizzle == SShaderSwizzle::XYZW || token.Swizzle().IsReplicate());
 }
 
-bool SourceIsValid(const CShaderInstruction& instruction, uint32_t s, SHADER_VERSION_TYPE version)
+bool SourceIsValid(const CShaderInstruction& instruction, uint32_t s, const SShaderSourceRegisterToken& token,
+                   SHADER_VERSION_TYPE version)
 {
-    const SShaderSourceRegisterToken& token = instruction.GetSourceRegister(s);
     const SShaderOpcodeToken& header = instruction.GetHeader();
     const ILOpcodeInfo& info = InfoOf(header);
     const ILOperandPlaces& places = info.places;
@@ -147,12 +147,13 @@ bool SourceIsValid(const CShaderInstruction& instruction, uint32_t s, SHADER_VER
     case ILRegister::PatchConstant:
     case ILRegister::OutputControlPoint:
     case ILRegister::PatchOutput:
-        return RegisterFileIsValid(instruction, s, version);
+        return RegisterFileIsValid(instruction, s, token, version);
     case ILRegister::Sampler:
-        return places.sampler != 0 && s == places.sampler && BindingIsValid(instruction, s, version);
+        return places.sampler != 0 && s == places.sampler && BindingIsValid(instruction, s, token, version);
     case ILRegister::Resource:
         return ((places.resource != 0 && s == places.resource) || Contains(places.moreResources, s)) &&
-               (!token.hasIndirect || header.hasResourceType) && BindingIsValid(instruction, s, version);
+               (!token.hasIndirect || header.hasResourceType) &&
+               BindingIsValid(instruction, s, token, version);
     case ILRegister::Constant:
         return (!HasModifiers(token) || In(kTakesModifiersOnConstants, GetOpcodeSourceDataType(header, s))) &&
                !IsIndexed(token);
@@ -199,7 +200,8 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
     accept(HeaderIsValid(header_));
     length += sizeof header_;
     // An invalid instruction stays too short, so that it can't be stored.
-    for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d) {
+    const uint32_t destinations = GetOpcodeNumDestinations(header_), sources = Fields::NumSources(*this);
+    for (uint32_t d = 0; d < destinations; ++d) {
         accept(DestinationIsValid(*this, d));
         if (valid)
             Fields::VisitDestination(*this, d, measure);
@@ -210,11 +212,11 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
     const bool isVariable = IsVariableLengthOpcode(header_);
     if (isVariable)
         length += sizeof sourceCapacity_;
-    for (uint32_t s = 0; s < Fields::NumSources(*this); ++s) {
+    for (uint32_t s = 0; s < sources; ++s) {
+        SShaderSourceRegisterToken& source = GetSourceRegister(s);
         if (isVariable)
             accept(PrintfDataIsValid(*this, s));
-        accept(SourceIsValid(*this, s, version));
-        SShaderSourceRegisterToken& source = GetSourceRegister(s);
+        accept(SourceIsValid(*this, s, source, version));
         if (source.kind == ILRegister::Immediate)
             source.swizzle = SShaderSwizzle::XYZW; // the values stand in their channels
         if (!valid)

@@ -251,16 +251,19 @@ private:
 
     void ReplaceSource(CShaderInstruction& il, uint32_t s)
     {
+        SShaderSourceRegisterToken& source = il.GetSourceRegister(s);
         if (replacing_ == Replacing::ControlPoint) {
-            if (il.GetSourceRegister(s).hasIndirect)
+            if (source.hasIndirect)
                 ReplaceIndex(il.GetSourceIndirectRegister(s));
-            if (il.GetSourceRegister(s).hasAccess)
+            if (source.hasAccess)
                 ReplaceIndex(il.GetSourceAccessRegister(s));
         } else if (replacing_ != Replacing::Conditions) {
-            ResolveSourceIndex(il, s);
-            ResolveSourceAccess(il, s);
+            if (source.hasIndirect)
+                ResolveSourceIndex(il, s, source);
+            if (source.hasAccess)
+                ResolveSourceAccess(il, s, source);
         }
-        const SShaderSourceRegisterToken token = il.GetSourceRegister(s);
+        const SShaderSourceRegisterToken token = source;
         // An array that is accessed as memory is no value.
         if (token.kind != ILRegister::Temporary || !SourceTokenHasNoModifiers(token) ||
             (il.GetHeader().opcode == Op::LoadIndexedTemporary && s == 1))
@@ -277,7 +280,7 @@ private:
             std::fill(values + 1, values + kChannelCount, values[0]);
         if (replacing_ == Replacing::ControlPoint) {
             if (std::ranges::all_of(values, &SKnownValue::IsControlPoint))
-                MakeControlPoint(il.GetSourceRegister(s));
+                MakeControlPoint(source);
         } else if (std::ranges::all_of(values, &SKnownValue::IsConstant)) {
             if (isBranch || replacing_ == Replacing::Reads)
                 ReplaceByConstant(il, s, values);
@@ -391,11 +394,10 @@ private:
         changed_ = true;
     }
 
-    void ResolveSourceIndex(CShaderInstruction& il, uint32_t s)
+    void ResolveSourceIndex(CShaderInstruction& il, uint32_t s, SShaderSourceRegisterToken& token)
     {
-        SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         uint32_t index = token.hasIndirectOffset ? il.GetSourceIndirectOffset(s) : 0;
-        if (!token.hasIndirect || !FindIndex(il.GetSourceIndirectRegister(s), index))
+        if (!FindIndex(il.GetSourceIndirectRegister(s), index))
             return;
         switch (token.kind) {
         case ILRegister::Sampler:
@@ -436,11 +438,10 @@ private:
         return program_.resources->IsDeclared(number);
     }
 
-    void ResolveSourceAccess(CShaderInstruction& il, uint32_t s)
+    void ResolveSourceAccess(CShaderInstruction& il, uint32_t s, SShaderSourceRegisterToken& token)
     {
-        SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
         uint32_t index = token.hasAccessOffset ? il.GetSourceAccessOffset(s) : 0;
-        if (!token.hasAccess || !FindIndex(il.GetSourceAccessRegister(s), index))
+        if (!FindIndex(il.GetSourceAccessRegister(s), index))
             return;
         if (token.kind == ILRegister::ConstantBuffer && NumbersAreBindings() &&
             program_.constantBuffers->IsDeclared(token.number + index)) {

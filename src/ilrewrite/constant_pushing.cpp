@@ -106,7 +106,7 @@ private:
             if (!ReadsBuffer(il))
                 return status_;
             Merge(status_, readers_.PushBack(&il));
-            for (uint32_t s = 0; s < GetOpcodeNumSources(il.GetHeader()); ++s)
+            for (uint32_t s = 0, count = GetOpcodeNumSources(il.GetHeader()); s < count; ++s)
                 if (const std::optional<Row> row = FindBufferRow(il, s); row && row->row < limits_.rows)
                     Add({.from = *row,
                          .mask = ComponentsRead(il.GetSourceRegister(s), SShaderWriteMask::XYZW),
@@ -119,7 +119,7 @@ private:
 
     static bool ReadsBuffer(const CShaderInstruction& il)
     {
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s)
+        for (uint32_t s = 0, count = ILInstructionFields::NumSources(il); s < count; ++s)
             if (il.GetSourceRegister(s).kind == ILRegister::ConstantBuffer)
                 return true;
         return false;
@@ -292,7 +292,7 @@ private:
         uint32_t read = 0; // a bit for each buffer
         bool choosesBuffers = false;
         const auto replace = [&](CShaderInstruction& il) {
-            for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+            for (uint32_t s = 0, count = ILInstructionFields::NumSources(il); s < count; ++s) {
                 const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
                 if (token.kind != ILRegister::ConstantBuffer)
                     continue;

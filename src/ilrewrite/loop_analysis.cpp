@@ -186,7 +186,7 @@ private:
     {
         for (uint32_t i = current_->open; i-- > 0 && !IsFlowControl(OpcodeAt(i));) {
             const CShaderInstruction& il = At(i);
-            for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d) {
                 const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
                 if (!component.IsWritten(token))
                     continue;
@@ -303,7 +303,7 @@ private:
             return false;
         uint32_t compareAt = FindEnd(current_->open);
         const auto writesFlag = [&](const CShaderInstruction& il) {
-            for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d)
                 if (flag->IsWritten(il.GetDestinationRegister(d)))
                     return true;
             return false;
@@ -380,7 +380,7 @@ private:
         SILComponents followed;
         if (open_.Back() == Construct::Loop)
             Merge(status_, loop.ScanInstruction(il, i, followed));
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+        for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d) {
             const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
             if (token.kind != ILRegister::Temporary || token.hasIndirect || token.hasIndirectOffset)
                 continue;
@@ -393,7 +393,7 @@ private:
                 Merge(status_, loop.written.Set(kChannelCount * token.number + c));
             }
         }
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
+        for (uint32_t s = 0, count = ILInstructionFields::NumSources(il); s < count; ++s) {
             if (!il.GetSourceRegister(s).hasIndirect)
                 continue;
             const std::optional<Component> index = ReadComponent(il.GetSourceIndirectRegister(s), 0);

@@ -20,9 +20,9 @@ public:
         RecordOperation();
         if (OpcodeUsesSampler(header_))
             RecordSampling();
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(instruction_); ++s)
+        for (uint32_t s = 0, count = ILInstructionFields::NumSources(instruction_); s < count; ++s)
             RecordSource(s);
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d)
+        for (uint32_t d = 0, count = GetOpcodeNumDestinations(header_); d < count; ++d)
             RecordDestination(d);
         RecordSampleAtomics();
     }

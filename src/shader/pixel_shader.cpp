@@ -93,7 +93,7 @@ void CPixelShader::RecordInstructionUsage(const CShaderInstruction& instruction)
 {
     SPixelUse& use = properties->use;
     NoteOperation(instruction.GetHeader().opcode, use);
-    for (uint32_t i = 0; i < ILInstructionFields::NumSources(instruction); ++i)
+    for (uint32_t i = 0, count = ILInstructionFields::NumSources(instruction); i < count; ++i)
         use.readsCoverage |= instruction.GetSourceRegister(i).kind == ILRegister::CoverageMask;
     CShader::RecordInstructionUsage(instruction);
 }

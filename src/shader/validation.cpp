@@ -136,10 +136,10 @@ public:
             return false;
         if (shader_.version == SHADER_VERSION_TYPE::V0 && !IsStraightLine())
             return false;
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(header_); ++d)
+        for (uint32_t d = 0, count = GetOpcodeNumDestinations(header_); d < count; ++d)
             if (!DestinationPasses(d))
                 return false;
-        for (uint32_t s = 0; s < ILInstructionFields::NumSources(instruction_); ++s)
+        for (uint32_t s = 0, count = ILInstructionFields::NumSources(instruction_); s < count; ++s)
             if (!SourcePasses(s))
                 return false;
         return true;

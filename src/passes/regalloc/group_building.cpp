@@ -37,8 +37,9 @@ void CRegisterFootprints::Record(const CIRInstruction& ir)
                 known = Footprint::kWhole;
         }
     }
+    const bool readsDisabled = ReadsDisabledChannels(ir);
     for (const SIRSource& source : ir.Sources())
-        if (ReadsOtherChannels(ir, source))
+        if (readsDisabled || CrossesChannels(source))
             for (uint32_t part = 0; part < source.span; ++part)
                 footprints_[source.reg + part] |= kCrossesChannels;
 }

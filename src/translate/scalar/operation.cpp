@@ -301,10 +301,11 @@ void ScalarOperation::FetchFor(IROpcode opcode, uint32_t sources, uint8_t compon
 
 uint8_t ScalarOperation::ComponentsRead(uint32_t source, uint8_t mask) const
 {
+    const uint8_t swizzle = il.GetSourceRegister(source).swizzle;
     uint8_t read = 0;
     for (uint32_t component = 0; component < 4; ++component)
         if (mask >> component & 1)
-            read |= 1 << SwizzleComponent(il.GetSourceRegister(source).swizzle, component);
+            read |= 1 << SwizzleComponent(swizzle, component);
     return read;
 }
 

@@ -24,7 +24,7 @@ public:
         if (nesting.closes != ILConstruct::None || IsArmLabel(opcode))
             LeaveBranch();
         VisitSources(il);
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+        for (uint32_t d = 0, count = GetOpcodeNumDestinations(il.GetHeader()); d < count; ++d)
             if (const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
                 token.kind == ILRegister::Temporary && token.number < needed_.Size())
                 Write(il.GetHeader(), token);
