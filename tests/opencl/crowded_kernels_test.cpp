@@ -178,6 +178,67 @@ void ExpectRoom(bool isSet)
 TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom) { ExpectRoom(false); }
 TEST(OpenCLCrowdedKernels, EqualVariablesLeaveRoom) { ExpectRoom(true); }
 
+// Variables that begin as the same value need copies of it in front of a switch, not in its cases: how deep
+// switches are nested, each has the registers that the cases of the others leave free.
+TEST(OpenCLCrowdedKernels, EqualVariablesTakeNoCopiesInNestedCases)
+{
+    constexpr uint32_t kCases = 20, kDepth = 4, kVariables = 80, kFirst = 10;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(kFirst + i % kVariables) + ".x"; };
+    const auto countBytes = [&name](RenderCoreFamily family, bool areEqual) {
+        std::string text = "IntToFloat r1.x = v0.x\nMove r2.x = r1.x\n", sum, ends;
+        for (uint32_t i = 0; i < kVariables; ++i) {
+            text += areEqual ? "Move " + name(i) + " = r1.x\n"
+                             : "AddFloat " + name(i) + " = r1.x, " + std::to_string(i + 3) + "\n";
+            sum += "AddFloat r2.x = r2.x, " + name(i) + "\n";
+        }
+        for (uint32_t depth = 0, changed = 0; depth < kDepth; ++depth) {
+            text += "MultiplyAddUInt r0.x = r0.x, 5, v0.x\nSwitch r0.x\n";
+            for (uint32_t i = 0; i < kCases; ++i, ++changed)
+                text += "Case " + std::to_string(i) + "\nMultiplyFloat " + name(changed) + " = " +
+                        name(changed) + ", r1.x\n" + (i + 1 == kCases ? "" : "Break\n");
+            ends += "Break\nEndSwitch\n";
+        }
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(8);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(kFirst + kVariables);
+        client.Write(text + ends + sum + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\nReturn\n");
+        EXPECT_TRUE(Ok(client.Compile()));
+        return client.code.size();
+    };
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        EXPECT_LE(countBytes(family, true), countBytes(family, false) * 5 / 4) << static_cast<int>(family);
+}
+
+// A case that leaves a variable as it is costs a comparison and a way out, whatever the others make of it:
+// half of them or a few, with the last one among them.
+TEST(OpenCLCrowdedKernels, CasesLeaveVariablesInTheirRegister)
+{
+    const auto countBytes = [](RenderCoreFamily family, uint32_t cases, uint32_t changing) {
+        std::string text = "Move r1.x = v0.x\nSwitch v0.x\n";
+        for (uint32_t i = 0; i < cases; ++i)
+            text +=
+                "Case " + std::to_string(i) + "\n" +
+                (cases - i > changing ? ""
+                                      : "MultiplyAddUInt r1.x = r1.x, r1.x, " + std::to_string(i) + "\n") +
+                "Break\n";
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(4);
+        client.Write(text + "EndSwitch\nShiftLeft r3.x = v0.x, 2\nAddInt r2.x = r1.x, v0.x\n"
+                            "StoreRaw u0.x = r3.x, r2.x\nReturn\n");
+        EXPECT_TRUE(Ok(client.Compile()));
+        return client.code.size();
+    };
+    constexpr uint32_t kMore = 20, kMostBytes = 40; // of two instructions
+    for (const uint32_t changing : {6, 16})
+        for (const RenderCoreFamily family : TestTools::kFamilies)
+            EXPECT_LE(countBytes(family, 2 * kMore + changing, changing),
+                      countBytes(family, kMore + changing, changing) + kMore * kMostBytes)
+                << changing << " of them, " << static_cast<int>(family);
+}
+
 // Lanes go from many places to one, each behind a write to a variable of its own. All components get the same
 // value. The other ways bring each variable as it is, which takes no copies there.
 TEST(OpenCLCrowdedKernels, GrowWithTheWaysToOnePlace)

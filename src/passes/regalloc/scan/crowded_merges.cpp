@@ -3,30 +3,50 @@
 #include "passes/regalloc/scan/merge_webs.h"
 
 #include <algorithm>
+#include <array>
 
 namespace OXA {
 namespace {
 
-// The value that arrives on more than half of all ways; 0: none.
+uint32_t CountWays(const CIRPhi& phi, uint32_t source)
+{
+    return phi.PastWaysOf(source) - phi.FirstWayOf(source);
+}
+
+struct SFrequentValue
+{
+    uint32_t reg = 0;
+    uint32_t ways = 0;
+};
+
+// The value that arrives on most ways, if these are more than a fifth of all; 0: none.
 uint32_t FindUsualValue(const CIRPhi& phi)
 {
-    const auto waysOf = [&phi](uint32_t source) { return phi.PastWaysOf(source) - phi.FirstWayOf(source); };
-    uint32_t usual = 0, lead = 0; // over all others so far
+    // Four values at a time, each with the ways that it has left. Where a fifth one comes, all lose as many:
+    // a value with more than a fifth of all ways still has some at the end.
+    std::array<SFrequentValue, 4> values;
+    bool hasLost = false;
     for (uint32_t i = 0; i < phi.AllSourceCount(); ++i) {
-        const uint32_t reg = phi.Source(i).IsRegister() ? phi.Source(i).reg : 0, ways = waysOf(i);
-        if (reg == usual) {
-            lead += ways;
-        } else if (lead >= ways) {
-            lead -= ways;
-        } else {
-            usual = reg;
-            lead = ways - lead;
+        const uint32_t reg = phi.Source(i).IsRegister() ? phi.Source(i).reg : 0, ways = CountWays(phi, i);
+        if (const auto known = std::ranges::find(values, reg, &SFrequentValue::reg); known != values.end()) {
+            known->ways += ways;
+            continue;
         }
+        SFrequentValue& rarest = *std::ranges::min_element(values, {}, &SFrequentValue::ways);
+        const uint32_t lost = std::min(ways, rarest.ways);
+        hasLost |= lost != 0;
+        for (SFrequentValue& value : values)
+            value.ways -= lost;
+        if (ways > lost)
+            rarest = {reg, ways - lost};
     }
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < phi.AllSourceCount(); ++i)
-        count += phi.Source(i).IsRegister(usual) ? waysOf(i) : 0;
-    return 2 * count > phi.WayCount() ? usual : 0;
+    for (SFrequentValue& value : values)
+        value.ways = hasLost ? 0 : value.ways;
+    for (uint32_t i = 0; i < phi.AllSourceCount() && hasLost; ++i)
+        for (SFrequentValue& value : values)
+            value.ways += phi.Source(i).IsRegister(value.reg) ? CountWays(phi, i) : 0;
+    const SFrequentValue& usual = *std::ranges::max_element(values, {}, &SFrequentValue::ways);
+    return 5 * usual.ways > phi.WayCount() ? usual.reg : 0;
 }
 
 // Whether a block leads to both phis. Then each has its copy there.
@@ -151,11 +171,14 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
     // In a loop, the variable may still be read behind the place where the usual value is written.
     bool isApart = !Meets(usual, merged) && !(Dominates(block, *definition.block) && Meets(merged, usual));
     for (uint32_t i = 0; i < phi.WayCount() && isApart; ++i) {
+        if (phi.FromWay(i).IsRegister(value))
+            continue;
+        // The last case of a switch ends in front of the loop's end that closes the switch.
         const CBasicBlock& predecessor = *block.predecessors[i];
-        const SValue copy{.block = &predecessor, .place = EndOf(predecessor)};
-        if (!phi.FromWay(i).IsRegister(value))
-            isApart = !IsBareLoopEnd(predecessor) && MayWriteFor(phi, predecessor) && !Meets(usual, copy) &&
-                      !Meets(merged, copy);
+        const CBasicBlock& copying = CopyingBlock(predecessor);
+        const SValue copy{.block = &copying, .place = EndOf(copying)};
+        isApart = !IsBareLoopEnd(copying) && (&copying == &predecessor || !block.HasPredecessor(copying)) &&
+                  MayWriteFor(phi, copying) && !Meets(usual, copy) && !Meets(merged, copy);
     }
     if (!isApart)
         return;

@@ -217,21 +217,46 @@ bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
     for (CIRPhi& phi : block.Phis())
         while (const uint32_t value = Ok(Status()) ? webs.FindValueToCopy(phi, taken) : 0) {
             CBasicBlock* const ahead = FindBlockAhead(phi, value);
-            if (!ahead || !room_.Take(*ahead, block, phi.Destination(0).span, phi.WayCount()))
+            if (!ahead || !room_.Take(*ahead, phi, value))
                 break;
             const uint32_t copy = program.NewRegister();
             InsertCopy(phi, *ahead, ahead->FindEndPlace(), copy, value);
-            chains.Unregister(phi);
-            for (SIRSource& source : phi.AllSources())
-                if (source.IsRegister(value))
-                    source.reg = copy;
-            Check(chains.Register(phi));
+            ReadCopy(phi, value, copy);
+            for (const SIRSource& source : phi.AllSources())
+                if (CIRPhi* const arm = FindMergedArm(phi, source, *ahead))
+                    ReadCopy(*arm, value, copy);
             Check(reads_.byOneMerge.Set(copy));
             hasCopies = true;
         }
     Check(webs.Status());
     Check(room_.Status());
     return hasCopies;
+}
+
+// The phi behind a branch within one of the ways, as in the last case of a switch. Where the branch leaves
+// the variable as it was, the copy has its register already.
+CIRPhi* CIsolatePhisPass::FindMergedArm(const CIRPhi& phi, const SIRSource& source,
+                                        const CBasicBlock& ahead) const
+{
+    CIRInstruction* const arm = source.IsRegister() ? chains.Definition(source.reg) : nullptr;
+    const bool isBehindCopy = arm && arm->IsPhi() && arm->block->graph == ahead.graph &&
+                              arm->block != &ahead && CFlowGraph::Dominates(ahead, *arm->block);
+    return isBehindCopy && !chains.HasMoreUsesThan(source.reg, 1) && IsWrittenLike(*arm, phi) &&
+                   CopyWidth(program, *arm) == CopyWidth(program, phi)
+               ? &As<CIRPhi>(*arm)
+               : nullptr;
+}
+
+void CIsolatePhisPass::ReadCopy(CIRPhi& phi, uint32_t value, uint32_t copy)
+{
+    const auto isFromHere = [value](const SIRSource& source) { return source.IsRegister(value); };
+    if (std::ranges::none_of(phi.AllSources(), isFromHere))
+        return;
+    chains.Unregister(phi);
+    for (SIRSource& source : phi.AllSources())
+        if (isFromHere(source))
+            source.reg = copy;
+    Check(chains.Register(phi));
 }
 
 // Whether channels that wait while a subroutine runs still need what an earlier call brought.

@@ -58,6 +58,8 @@ private:
     void NoteInstructions(CBasicBlock& block);
     CBasicBlock* FindBlockAhead(const CIRPhi& phi, uint32_t value) const;
     bool CopyAheadOf(CBasicBlock& block);
+    CIRPhi* FindMergedArm(const CIRPhi& phi, const SIRSource& source, const CBasicBlock& ahead) const;
+    void ReadCopy(CIRPhi& phi, uint32_t value, uint32_t copy);
     static bool HoldsSharedData(const CIRInstruction& ir);
     static bool IsNeededElsewhere(const CIRInstruction& phi);
     bool ReadsWaitingChannels(const CIRInstruction& user, uint32_t reg) const;

@@ -50,7 +50,7 @@ public:
         // Alive in a subroutine with several callers. The code behind it is dominated by the subroutine, not
         // by the value, which webs would take for dead.
         CDynamicBitSet behindCalls;
-        // Read by one phi only, and written in front of all ways that lead to it.
+        // Read by one phi, and by those that only it reads. Written in front of all ways that lead there.
         CDynamicBitSet byOneMerge;
 
         ErrorCode Resize(uint32_t registers);
