@@ -263,11 +263,9 @@ TEST(OpenCLJumps, LeadIntoLoops)
                 ShiftLeft r0.x = v0.x, 2
                 StoreRaw u0.x = r0.x, r1.x)");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kItems, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kItems);
             client.units.surfaces[PlainLayout().stages[0].firstConstantBuffer] =
                 Surface::Buffer({0, 3, 0, 0, 0, 0, 0, 0});
-            client.Run({1, 1, 1});
+            client.RunItems(kItems);
             for (uint32_t i = 0; i < kItems; ++i)
                 ASSERT_EQ(client.Buffer(0).Dword(i), i % 2 ? 405u : 505u) << i;
         }

@@ -548,13 +548,11 @@ TEST(OpenCLRandomLanes, FunctionsReadRowsWithoutTheFirstOne)
                 )" + function +
                          "Return");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
-            client.groupSize = {kLanes, 1, 1};
-            client.Buffer(0) = Surface::Zeros(4 * kLanes);
             client.Buffer(1) = Surface::Buffer(AllTexels());
             client.Buffer(1).pitch = kPitch;
             client.driverValues.resize(client.driverRegisters - 1);
             client.mayCopyUndefined = true;
-            client.Run({1, 1, 1});
+            client.RunItems(kLanes);
             for (uint32_t i = 0; i < kLanes; ++i)
                 EXPECT_EQ(client.Buffer(0).Dword(i),
                           Texel(i % width, i % 2 ? kLastRow : kRowBefore) + kLastRow + kRowBefore)

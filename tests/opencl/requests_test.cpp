@@ -506,9 +506,7 @@ TEST(OpenCLRequests, FiltersAnswerToSharedMemory)
                 LoadRaw r0.xyzw = r2.x, g0
                 StoreRaw u0.xyzw = r2.x, r0.xyzw)");
                 ASSERT_EQ(client.Compile(), ErrorCode::Success) << filter.text;
-                client.groupSize = {16, 1, 1};
-                client.Buffer(0) = Surface::Zeros(256);
-                client.Run({1, 1, 1});
+                client.RunItems(16, 16);
                 for (uint32_t i = 0; i < 64; ++i)
                     EXPECT_EQ(client.Buffer(0).Dword(i) != 0, i >= 8 && i < 8 + 8 * filter.registers)
                         << filter.text << i;

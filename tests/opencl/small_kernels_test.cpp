@@ -27,7 +27,7 @@ constexpr RenderCoreFamily kWithWideIntegers[] = {RenderCoreFamily::FamC, Render
 
 void ExpectMeaning(std::span<const Row> rows, std::span<const RenderCoreFamily> families = kWithWideIntegers)
 {
-    constexpr U kItems = 32, kBytes = 16 * kItems;
+    constexpr U kItems = 32;
     std::vector<U> in(4 * kItems);
     for (U i = 0; i < in.size(); ++i)
         in[i] = (i + 1) * 0x9E3779B9;
@@ -44,11 +44,9 @@ void ExpectMeaning(std::span<const Row> rows, std::span<const RenderCoreFamily> 
                 client.Write(std::string("ShiftLeft r7.x = v0.x, 4\nLoadRaw r2 = r7.x, u1\n") + row.text +
                              "\nStoreRaw u0 = r7.x, r0");
                 ASSERT_EQ(client.Compile(), ErrorCode::Success);
-                client.groupSize = {kItems, 1, 1};
                 client.mayCopyUndefined = true; // beside halves
-                client.Buffer(0) = Surface::Zeros(kBytes);
                 client.Buffer(1) = Surface::Buffer(in);
-                client.Run({1, 1, 1});
+                client.RunItems(kItems, sizeof(Numbers));
                 std::vector<U> expected;
                 for (U i = 0; i < in.size(); i += 4) {
                     const Numbers out = row.meaning({in[i], in[i + 1], in[i + 2], in[i + 3]});
