@@ -1,6 +1,7 @@
 // Small kernels that turn four numbers of each lane into four others, one for each way that few programs
 // take.
 #include "frontend/kernel_client.h"
+#include "shared/random_programs.h"
 
 #include <cstdint>
 
@@ -139,6 +140,35 @@ TEST(OpenCLSmallKernels, MeetBehindLoopsOfAnyForm)
          }},
     };
     ExpectMeaning(kRows);
+}
+
+// Ways that bring the same value share its source where many meet. It is there on the last of them, too.
+TEST(OpenCLSmallKernels, ComputeForEachWayThatReadsAValue)
+{
+    const ChangedLimit many(SMergeLimits::mostWays, 1u);
+    constexpr Row kRows[] = {
+        {"in an arm, and behind it", R"(
+            Move r1.x = r2.x
+            Loop
+                MultiplyAddUInt r0.x = r1.x, 7, 5
+                And r3.xyz = r1.x, (1, 4, 8, 0)
+                If.NonZero r3.x
+                    BreakConditional.NonZero r3.y
+                EndIf
+                BreakConditional.NonZero r3.y
+                Move r0.x = r1.x
+                BreakConditional.NonZero r3.z
+                AddInt r1.x = r1.x, 1
+            EndLoop
+            Move r0.yzw = 0)",
+         [](const Numbers& in) {
+             U value = in[0];
+             while (!(value & 12))
+                 ++value;
+             return Numbers{value & 4 ? 7 * value + 5 : value};
+         }},
+    };
+    ExpectMeaning(kRows, kFamilies);
 }
 
 TEST(OpenCLSmallKernels, ComputeWithTheWordsOfWideIntegers)
