@@ -32,7 +32,7 @@ SConstantBlock CCompilerInput::GetConstantBlock(uint32_t index) const
     if (index >= kConstantBlocks || !hasConstantBlock[index])
         return {};
     if (index == 0)
-        return {FirstConstantBlockOffset(), (5 + perBlock - 1) / perBlock * kBlockBytes};
+        return {constantBlockOffsets[0], (5 + perBlock - 1) / perBlock * kBlockBytes};
     if (index == 1)
         return {constantBlockOffsets[1], kBlockBytes};
     const SConstantBlock before = GetConstantBlock(1);

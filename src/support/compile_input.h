@@ -121,10 +121,6 @@ public:
     const SRootConstants* FindRootConstants(uint32_t reg, uint32_t space) const;
     // Compute always has the first block, at the payload's start.
     SConstantBlock GetConstantBlock(uint32_t index) const;
-    uint32_t FirstConstantBlockOffset() const
-    {
-        return stage == SHADER_TYPE::Compute ? 0 : constantBlockOffsets[0];
-    }
     bool ReadsPayloadConstants() const;
 };
 
