@@ -192,7 +192,7 @@ uint32_t CIRSample::ResponseRegisters() const
     // Eight channels of the older units leave gaps for what nothing wants.
     const bool hasGaps = home.generation < Generation::FamC && width == 8;
     const uint32_t components = hasGaps ? 4 : static_cast<uint32_t>(std::popcount(ComponentsReturned()));
-    return (components + (opcode == IROpcode::SampleInstrumented)) * registers + (sampling.returnsStatus);
+    return (components + (opcode == IROpcode::SampleInstrumented)) * registers + sampling.returnsStatus;
 }
 
 uint32_t CIRSample::HeaderControl() const
