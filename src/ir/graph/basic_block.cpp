@@ -76,7 +76,6 @@ void CBasicBlock::Link(CIRInstruction* place, RefPtr<CIRInstruction> instruction
     kinds.Add(added.kind);
     holdsCall |= added.IsCall();
     holdsSubroutineCall |= added.opcode == IROpcode::SubroutineCall;
-    holdsReturn |= added.opcode == IROpcode::FunctionReturn;
     isMarked |= added.MarksBlock();
     if (added.IsPhi()) {
         auto& phi = As<CIRPhi>(added);
@@ -207,13 +206,8 @@ void CBasicBlock::MoveInstructionsFrom(CIRInstruction* first)
 bool CBasicBlock::IsOutsideMarkedRegion() const
 {
     const CIRProgram& program = graph->program;
-    if (!program.isOpenCL)
-        return true;
-    if (program.functions.Size() != 1 || holdsCall ||
-        std::ranges::any_of(predecessors, &CBasicBlock::holdsCall))
-        return false;
-    return graph->function.isMain ||
-           (!holdsReturn && std::ranges::none_of(successors, &CBasicBlock::holdsReturn));
+    return !program.isOpenCL || (program.functions.Size() == 1 && !holdsCall &&
+                                 std::ranges::none_of(predecessors, &CBasicBlock::holdsCall));
 }
 
 } // namespace OXA

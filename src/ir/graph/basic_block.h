@@ -112,7 +112,6 @@ public:
     bool isSubroutineEntry = false;
     bool holdsCall = false; // of a function
     bool holdsSubroutineCall = false;
-    bool holdsReturn = false;
     bool holdsUniformValue = false; // see CIRInstruction::narrowingClass
     bool isMarked = false;          // holds an instruction that answers MarksBlock
 
