@@ -71,8 +71,7 @@ struct SIRSource : SIROperand
     bool negate : 1 = false;
     bool isImmediate : 1 = false;
     bool elementScaled : 1 = false; // the element counts in units of the stride already
-    bool readSigned : 1 = false;    // how a packed element extends
-    bool readUnsigned : 1 = false;
+    bool readUnsigned : 1 = false;  // a packed element of a signed type extends with zeros all the same
 
     uint32_t Immediate() const { return reg; }
     uint8_t TiedMask() const { return swizzle; }

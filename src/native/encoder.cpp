@@ -23,10 +23,10 @@ RefPtr<CNativeEncoder> CreateAlign16Encoder(const PLATFORM_STR& platform)
 }
 
 void CNativeEncoder::SetImmediateSource(uint32_t source, uint32_t value, NativeType type, PackedFormat format,
-                                        bool toSigned, bool toUnsigned)
+                                        bool toUnsigned)
 {
     const auto twice = [](uint32_t half) { return (half & 0xffff) * 0x10001; };
-    const NativeType narrow = NarrowDataTypeSigned(format, toSigned, toUnsigned, type).type;
+    const NativeType narrow = NarrowDataType(format, type, toUnsigned).type;
     switch (narrow) {
     case NativeType::U16:
     case NativeType::S16:

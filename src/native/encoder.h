@@ -243,7 +243,7 @@ public:
     }
     // A 32-bit value in the form that the operand's format asks for.
     void SetImmediateSource(uint32_t source, uint32_t value, NativeType type, PackedFormat format = {},
-                            bool toSigned = false, bool toUnsigned = false);
+                            bool toUnsigned = false);
 
     // Sends
     // FamD; nothing on the others. Comes after source 0, whose region lies in the same bits.

@@ -22,7 +22,6 @@ struct NativeOperand
     bool hasLanes = false;
     PackedFormat format;
     bool elementScaled = false; // the element counts narrow elements already
-    bool readSigned = false;
     bool readUnsigned = false;
     uint8_t firstChannel = 0; // of a part of a wider instruction
 

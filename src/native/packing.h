@@ -38,7 +38,8 @@ struct NarrowType
     uint32_t ratio;
 };
 
-constexpr NarrowType NarrowDataType(PackedFormat format, NativeType type)
+// Sources may say that narrow integers extend with zeros, whatever the type is.
+constexpr NarrowType NarrowDataType(PackedFormat format, NativeType type, bool toUnsigned = false)
 {
     NarrowType narrow{type, 1};
     if (format.packing == Packing::Word) {
@@ -54,22 +55,13 @@ constexpr NarrowType NarrowDataType(PackedFormat format, NativeType type)
         else if (type == NativeType::S32)
             narrow = {NativeType::S8, 4};
     }
+    if (toUnsigned && narrow.type == NativeType::S16)
+        narrow.type = NativeType::U16;
+    else if (toUnsigned && narrow.type == NativeType::S8)
+        narrow.type = NativeType::U8;
     // An element that could not be narrowed has no gap to lose.
     if (format.halfStride)
         narrow.ratio = format.unitStride ? 1 : (narrow.ratio + 1) / 2;
-    return narrow;
-}
-
-// As NarrowDataType, for a source that says itself how its narrow integers extend.
-constexpr NarrowType NarrowDataTypeSigned(PackedFormat format, bool toSigned, bool toUnsigned,
-                                          NativeType type)
-{
-    NarrowType narrow = NarrowDataType(format, type);
-    const auto code = static_cast<uint8_t>(narrow.type);
-    const bool isNarrowInteger = narrow.type >= NativeType::U16 && narrow.type <= NativeType::S8;
-    const bool isSigned = code & 1;
-    if (isNarrowInteger && (isSigned ? toUnsigned : toSigned))
-        narrow.type = static_cast<NativeType>(code ^ 1);
     return narrow;
 }
 

@@ -158,18 +158,18 @@ TEST(EmitHelpers, NarrowElementsLieWhereTheFormatSays)
     ir->Source(0).packing = Packing::Word; // the low word of each dword
     ir->Source(1).packing = Packing::Word; // sixteen words in one register
     ir->Source(1).halfStride = true;
-    ir->Source(1).readSigned = true;
+    ir->Source(1).readUnsigned = true;
     ir->Destination(0).packing = Packing::Byte;
     const auto add = [](EmitContext& code) {
-        code.ForEachHalf([&] { code.Op(NativeOpcode::Add, NativeType::U32).Dst(0).Src(0).Src(1); },
+        code.ForEachHalf([&] { code.Op(NativeOpcode::Add, NativeType::S32).Dst(0).Src(0).Src(1); },
                          EmitContext::Order::UpperFirst);
         code.Op(NativeOpcode::Move, NativeType::F32)
             .Dst(GeneralRegister(50).As(NativeType::F16).InLanes())
             .Src(GeneralRegister(51, 4).As(NativeType::U8));
     };
     EXPECT_THAT(LinesOf(emission, *ir, add),
-                ElementsAre("add(8) r11.0<4>:u8, r21.0<16;8,2>:u16, r30.8<8;8,1>:s16 {channel8}",
-                            "add(8) r10.0<4>:u8, r20.0<16;8,2>:u16, r30.0<8;8,1>:s16",
+                ElementsAre("add(8) r11.0<4>:s8, r21.0<16;8,2>:s16, r30.8<8;8,1>:u16 {channel8}",
+                            "add(8) r10.0<4>:s8, r20.0<16;8,2>:s16, r30.0<8;8,1>:u16",
                             "move(16) r50.0<2>:f16, r51.4<8;8,1>:u8"));
 }
 

@@ -53,21 +53,21 @@ TEST_F(NativeOperands, ImmediatesTakeTheFormOfTheirType)
         uint32_t value;
         Type type;
         PackedFormat format;
-        bool toSigned;
+        bool toUnsigned;
         uint32_t stored;
         ImmediateType storedType;
     };
     const uint32_t one = std::bit_cast<uint32_t>(1.0f);
     for (const Case& c : {Case{0x12345678, Type::U32, {}, false, 0x12345678, ImmediateType::U32},
                           Case{0x1234, Type::U16, {}, false, 0x12341234, ImmediateType::U16},
-                          Case{0x1234, Type::U32, {Packing::Word}, true, 0x12341234, ImmediateType::S16},
+                          Case{0x1234, Type::S32, {Packing::Word}, true, 0x12341234, ImmediateType::U16},
                           Case{one, Type::F32, {}, false, one, ImmediateType::F32},
                           Case{one, Type::F32, {Packing::Word}, false, 0x3c003c00, ImmediateType::F16},
                           // The codes of the 8-bit types stand for packed vectors.
                           Case{0xfe, Type::U32, {Packing::Byte}, false, 0x00fe00fe, ImmediateType::U16},
                           Case{0xfe, Type::S32, {Packing::Byte}, false, 0xfffefffe, ImmediateType::S16}}) {
         SCOPED_TRACE(testing::Message() << std::hex << c.value << ", type " << static_cast<int>(c.type));
-        code->SetImmediateSource(1, c.value, c.type, c.format, c.toSigned);
+        code->SetImmediateSource(1, c.value, c.type, c.format, c.toUnsigned);
         EXPECT_EQ(code->Instruction().word[3], c.stored);
         EXPECT_EQ(decoder->GetSrcRegFile(1), File::Immediate);
         EXPECT_EQ(decoder->GetImmediateType(1), c.storedType);

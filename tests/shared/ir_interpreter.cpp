@@ -672,7 +672,7 @@ uint32_t IRInterpreter::Read(const CIRInstruction& ir, uint32_t index, uint32_t 
     // Colours are taken as they are, but for their signs.
     const IRDataType type =
         ir.kind == IRKind::RenderTargetWrite ? IRDataType::F32 : ir.GetSourceDataType(index);
-    const bool isSigned = source.readSigned || (IsSigned(type) && !source.readUnsigned);
+    const bool isSigned = IsSigned(type) && !source.readUnsigned;
     Packing packing = source.packing;
     uint32_t byte = element * StrideOf(source);
     if (source.elementScaled) { // a byte or a word of the dword

@@ -94,8 +94,7 @@ inline NativeStep::Place NativeStep::Locate(const NativeOperand& operand, bool i
 
 NativeStep::Place NativeStep::PlaceOf(const NativeOperand& operand, NativeType type) const
 {
-    const NarrowType narrow =
-        NarrowDataTypeSigned(operand.format, operand.readSigned, operand.readUnsigned, type);
+    const NarrowType narrow = NarrowDataType(operand.format, type, operand.readUnsigned);
     const uint32_t bytes = GetDataTypeSize(narrow.type, 1);
     const bool isDense = operand.format.halfStride && bytes < 4;
     uint32_t stride = narrow.ratio;
@@ -217,8 +216,7 @@ void NativeStep::PutImmediate(uint32_t source, const NativeOperand& operand)
         encoder_.SetSourceImmediate(source, isHalf ? (operand.reg & 0xffff) * 0x10001 : operand.reg, type);
         return;
     }
-    encoder_.SetImmediateSource(source, operand.reg, TypeOf(operand), operand.format, operand.readSigned,
-                                operand.readUnsigned);
+    encoder_.SetImmediateSource(source, operand.reg, TypeOf(operand), operand.format, operand.readUnsigned);
 }
 
 void NativeStep::PutSource(uint32_t source, const NativeOperand& operand)
@@ -451,7 +449,6 @@ NativeOperand EmitContext::Source(uint32_t index, uint32_t registersFurther) con
     operand.hasLanes = true;
     operand.format = {source.packing, source.halfStride};
     operand.elementScaled = source.elementScaled;
-    operand.readSigned = source.readSigned;
     operand.readUnsigned = source.readUnsigned;
     operand.negate = source.negate;
     operand.absolute = source.absolute;

@@ -14,10 +14,7 @@ constexpr uint32_t kByteLimit = 256;
 
 bool IsByte(const SIRSource& source) { return source.packing == Packing::Byte && !source.halfStride; }
 // One byte of a dword, and no word.
-bool IsByteRead(const SIRSource& source)
-{
-    return source.elementScaled && source.packing != Packing::Word && !source.readSigned;
-}
+bool IsByteRead(const SIRSource& source) { return source.elementScaled && source.packing != Packing::Word; }
 bool IsUnsignedByteRead(const SIRSource& source) { return IsByteRead(source) && source.readUnsigned; }
 bool IsSmallImmediate(const SIRSource& source)
 {

@@ -39,7 +39,7 @@ bool FitsPacking(uint32_t value, Packing packing, const SIRSource& read, IRDataT
     if (packing == Packing::Dword)
         return true;
     const uint32_t above = packing == Packing::Word ? 16 : 24;
-    const bool isSigned = read.readSigned || (IsSigned(type) && !read.readUnsigned);
+    const bool isSigned = IsSigned(type) && !read.readUnsigned;
     return value == (isSigned ? static_cast<uint32_t>(static_cast<int32_t>(value << above) >> above)
                               : value << above >> above);
 }
