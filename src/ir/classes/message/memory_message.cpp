@@ -191,7 +191,7 @@ ErrorCode CIRMemoryMessage::Fold(SIRFolding& folding)
     if (!isAddition || access.isSingleLane || !Source(FirstDataSource()).isImmediate ||
         Source(FirstDataSource()).Immediate() != 1)
         return ErrorCode::Success;
-    // An increment has a shorter payload.
+    // MemoryAtomicIncrement and its like, which have a shorter payload.
     if (folding.chains)
         folding.chains->Unregister(*this);
     opcode = static_cast<IROpcode>(static_cast<uint32_t>(opcode) + 1);
