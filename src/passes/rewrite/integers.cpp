@@ -54,7 +54,9 @@ bool MaskInsteadOfShifts(CRewritePass& pass, CIRInstruction& shift)
     const std::optional<uint32_t> count = inner ? FindInteger(pass, shift, 1) : std::nullopt;
     const std::optional<SIRSource> value = inner ? ReadBehind(shift, 0, *inner, 0) : std::nullopt;
     if (!count || !value || !value->IsRegister() || shift.IsPredicated() || shift.Source(0).HasModifier() ||
-        FindInteger(pass, *inner, 1) != count || HasOpcodeChainUse(shift, pass.program.isOpenCL, pass.chains))
+        FindInteger(pass, *inner, 1) != count ||
+        HasOpcodeChainUse(shift, pass.program.subject.client == COMPILER_CLIENT_TYPE::Direct3D12,
+                          pass.chains))
         return false;
     return pass.Replace(shift, TwinOf(shift, ScalarAnd),
                         {*value, ImmediateSource(kAllBits << (*count & 31))});
