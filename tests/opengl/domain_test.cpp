@@ -498,11 +498,11 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
             const bool choosesOutput = test.outputs > 4;
             if (choosesOutput)
                 client.program->DeclareIndexedOutput(4, test.outputs - 1);
+            client.Write("Move o1 = v2@[primitive0.x-" + std::to_string(client.kPrimitiveId - 1) + "]");
             client.Write(R"(
                 And r0.x = primitive0, 1
                 Move o0 = v1@[2]
-                Move o1 = v2@[primitive0.x-76]
-                Move o2 = v0[r0.x+1]@[r0.x]
+                Move o2 = v0[r0.x+1]@[r0.x+1]
                 Move o3 = r0.x)");
             if (test.constants != 0)
                 client.Write("Move o3 = patch0[r0.x+1]");
@@ -526,7 +526,7 @@ TEST(OpenGLDomain, ThreadsFetchWhatThePayloadLeavesOut)
                     }
                     EXPECT_THAT(std::vector<Vec4>(vertex.begin() + 2, vertex.begin() + 6),
                                 ElementsAre(client.Input(2, 1, patch), client.Input(patch + 1, 2, patch),
-                                            client.Input(chosen, chosen + 1, patch),
+                                            client.Input(chosen + 1, chosen + 1, patch),
                                             test.constants ? client.Constant(chosen + 1, patch)
                                                            : Vec4{bits, bits, bits, bits}));
                 }

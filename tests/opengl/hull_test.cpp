@@ -572,9 +572,10 @@ TEST(OpenGLHull, LargePatchesAreReadFromTheDataOfTheirPoints)
     constexpr uint32_t kInputs = 10;
     for (const RenderCoreFamily family : kFamilies)
         for (const uint32_t points : {14u, 27u})
-            for (const uint32_t gap : {0, 1}) { // registers 1 and up lie behind one that nobody declares
-                const bool waits = points == 14 || gap;
-                SCOPED_TRACE(testing::Message() << points << ", gap " << gap);
+            for (const uint32_t turn : {0, 1, 2, 3}) {
+                const bool waits = turn % 2;
+                const uint32_t gap = turn / 2; // registers 1 and up lie behind one that nobody declares
+                SCOPED_TRACE(testing::Message() << points << ", gap " << gap << ", waits " << waits);
                 HullClient client(family);
                 client.program->DeclareInputControlPointCount(points);
                 client.program->DeclareOutputControlPointCount(points);

@@ -462,15 +462,16 @@ TEST(OpenGLPixelSamples, BecomeTheColor)
             client.covered = 0xFFFFFFF7;
         };
         const auto expect = [&](PixelClient& client, const PixelWrite& pixel) {
-            // Messages have room for gradients and a reference of eight pixels, but FamA knows none such.
-            if (c.request.level == SampleLevel::Gradients &&
-                (client.width != 8 || client.family == RenderCoreFamily::FamA))
+            const bool hasGradients = c.request.level == SampleLevel::Gradients;
+            if (hasGradients && client.family == RenderCoreFamily::FamA) // which knows no such comparison
                 return;
             SampleRequest request = c.request;
             request.Set(U, 0.25f).Set(V, 0.5f);
             for (unsigned i = 0; i < 4; ++i)
                 EXPECT_EQ(pixel.color[i], request.Component(i));
             EXPECT_TRUE(pixel.isLastTarget);
+            if (hasGradients && client.width != 8) // for more, messages have no room
+                return;
             const ProductFamily product = static_cast<CShaderCompiler*>(client.compiler)->platform.product;
             const bool isDirect = product >= ProductFamily::TUL && client.width != 32;
             EXPECT_EQ(client.units.messages.size(), isDirect ? 1u : client.width == 32 ? 4u : 2u);
