@@ -5,8 +5,9 @@
 
 #include "shared/draws.h"
 
+#include <algorithm>
 #include <map>
-#include <optional>
+#include <vector>
 
 namespace OXA::TestTools {
 

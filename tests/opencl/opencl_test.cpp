@@ -446,9 +446,7 @@ TEST(OpenCL, RuntimesLearnWhereInstructionsStandInTheText)
         EXPECT_EQ(location, kFirst + i);
         EXPECT_EQ(file, kFile);
     }
-    client.groupSize = {8, 1, 1};
-    client.Buffer(0) = Surface::Zeros(32);
-    client.Run({1, 1, 1});
+    client.RunItems(8);
     EXPECT_EQ(client.Buffer(0).Dword(7), 10u);
 }
 

@@ -1,10 +1,10 @@
 // Random loops whose counter tells how often they run: compiles find that out, and make copies of most
 // rounds.
 #include "frontend/kernel_client.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <optional>
-#include <random>
 
 namespace OXA::TestTools {
 namespace {
@@ -25,11 +25,11 @@ bool Holds(uint32_t relation, T a, T b)
     return holds[relation];
 }
 
-class Loop
+class Loop : Draws
 {
 public:
     explicit Loop(uint32_t seed)
-        : random_(seed), type_(Type(Below(Types))), relation_(Below(std::size(kRelations))),
+        : Draws(seed), type_(Type(Below(Types))), relation_(Below(std::size(kRelations))),
           hasBoundFirst_(Below(2)), goesOnWhile_(Below(2)), isTestedLast_(Below(2)), stepsFirst_(Below(2)),
           stepsThroughCopy_(Below(2)), hasAnotherEnd_(Below(3) == 0), start_(Number()), bound_(Number()),
           step_(Below(3) ? Small(9, 4) : Number())
@@ -82,10 +82,6 @@ public:
 
 private:
     bool IsFloat() const { return type_ == Float; }
-    uint32_t Below(size_t count)
-    {
-        return static_cast<uint32_t>(random_() >> 4) % static_cast<uint32_t>(count);
-    }
     int32_t Small(uint32_t count, int32_t middle) { return static_cast<int32_t>(Below(count)) - middle; }
     // Of floats sixteenths: all sums are exact.
     int32_t Number()
@@ -120,7 +116,6 @@ private:
         return holds != goesOnWhile_;
     }
 
-    std::mt19937 random_;
     const Type type_;
     const uint32_t relation_;
     const bool hasBoundFirst_, goesOnWhile_, isTestedLast_, stepsFirst_, stepsThroughCopy_, hasAnotherEnd_;
@@ -142,8 +137,11 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     if (!Ok(client.Compile()))
         return "no kernel for\n" + loop.Text();
     client.RunItems(kItems, 2 * 4);
-    const std::array found = {client.Buffer(0).Dword(2), client.Buffer(0).Dword(3)};
-    return found == *expected ? "" : std::to_string(found[0]) + " rounds of\n" + loop.Text();
+    for (uint32_t i = 0; i < kItems; ++i)
+        if (const std::array found = {client.Buffer(0).Dword(2 * i), client.Buffer(0).Dword(2 * i + 1)};
+            found != *expected)
+            return std::to_string(found[0]) + " rounds of\n" + loop.Text();
+    return "";
 }
 
 TEST(OpenCLRandomLoops, RunAsOftenAsTheirCounterSays) { ExpectNoFaultsOnFamilies(300, FaultOf); }

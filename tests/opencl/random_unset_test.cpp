@@ -1,10 +1,10 @@
 // Random kernels whose variables have a value on some ways only. Lanes remember which ones they have set, and
 // read no others: a variable may share its register with what other ways need there.
 #include "frontend/kernel_client.h"
+#include "shared/draws.h"
 #include "shared/random_programs.h"
 
 #include <array>
-#include <random>
 #include <sstream>
 
 namespace OXA::TestTools {
@@ -32,10 +32,10 @@ struct Node
     std::vector<std::vector<Node>> arms = {};
 };
 
-class Maker
+class Maker : public Draws
 {
 public:
-    explicit Maker(uint32_t seed) : random_(seed) {}
+    using Draws::Draws;
 
     std::vector<Node> Make(uint32_t depth, bool mayCall)
     {
@@ -52,10 +52,6 @@ public:
         }
         return nodes;
     }
-    uint32_t Below(uint32_t end) { return static_cast<uint32_t>(random_() % end); }
-
-private:
-    std::mt19937 random_;
 };
 
 // r0.x parts the lanes, r1.x sums up what they read, and r2.x has a bit for each variable that is set.
@@ -146,7 +142,7 @@ struct Lane
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     Maker maker(seed);
-    const uint32_t width = 8 << maker.Below(3), factor = maker.Below(1 << 30);
+    const uint32_t width = 8 << maker.Below(3), factor = maker.Below(1 << 28);
     KernelClient client(family);
     client.level = level;
     client.kernel->SetRequiredSimdWidth(width);

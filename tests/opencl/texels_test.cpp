@@ -300,8 +300,7 @@ TEST(OpenCLTexels, SendsReadsTogether)
         client.Write(text + "StoreRaw u1.xyzw = r3.x, r4.xyzw");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
     };
-    for (const RenderCoreFamily family :
-         {RenderCoreFamily::FamA, RenderCoreFamily::FamB, RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+    for (const RenderCoreFamily family : TestTools::kFamilies)
         for (const bool isInLoop : {false, true})
             for (const Case& c : {Case{kSample, "", false},
                                   {"LoadTexel r1.xyzw = r2.xyzw, t1", "", false},

@@ -103,7 +103,7 @@ TEST(OpenCLWideOperands, ComeFromAnywhere)
     constexpr const char* kPredicates[] = {"", "(p0) ", "(!p0) "};
     uint32_t turn = 0;
     for (const Operation& operation : kOperations)
-        for (const RenderCoreFamily family : {FamA, FamB, FamC, FamD})
+        for (const RenderCoreFamily family : kFamilies)
             for (const uint32_t width : {8, 16, 32}) {
                 if (family < FamC && !operation.isEverywhere)
                     continue;
@@ -119,7 +119,7 @@ TEST(OpenCLWideOperands, LogicStaysRightWhereItIsNearlyAll)
 {
     constexpr uint32_t kNumbers = 6, kOperationsOfProgram = 1500, kLanes = 8;
     constexpr uint32_t kLogic = 6; // the first of three in the table
-    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD})
+    for (const RenderCoreFamily family : {FamC, FamD})
         for (const uint32_t width : {8, 16, 32}) {
             std::mt19937 random(width);
             std::array<std::array<uint64_t, kNumbers>, kLanes> lanes;
