@@ -87,14 +87,14 @@ size_t OfItems(RenderCoreFamily family, const std::string& program)
     return OfItems(family, program, false);
 }
 
-// Shaders may be stored with settings that no client's entry makes. Two rules need such: this one, which
-// wants reciprocals that take no signs, as the first generation has them,
+// Stored shaders may have settings that no client's entry makes. Some form divisions, where reciprocals take
+// no signs, as those of the first generation.
 size_t OfDividingItems(RenderCoreFamily family, const std::string& program)
 {
     return family == RenderCoreFamily::FamA ? OfItems(family, program, true) : 0;
 }
 
-// and one for vectors. Else translators make products of their divisions.
+// Others keep divisions by constants, which translators make products of otherwise.
 size_t OfDividingVertices(RenderCoreFamily family, const std::string& program)
 {
     VertexCompile vertex(family);
@@ -232,10 +232,9 @@ TEST(FloatRules, ShortenPrograms)
               {"|x| > 0 ? |x| : 0",
                "CompareSelectFloat.Greater r0.x = |r1.x|, 0.0, |r1.x|, 0.0 \n AddFloat r0.x = r0.x, r1.y",
                "AddFloat r0.x = |r1.x|, r1.y"},
+              {"x * 2e38 / 2e38", "MultiplyFloat r0.x = r1.x, 2.0e38 \n DivideFloat r0.x = r0.x, 2.0e38",
+               "Move r0.x = r1.x"},
           });
-    Check({OfItems},
-          {{"x * 2e38 / 2e38", "MultiplyFloat r0.x = r1.x, 2.0e38 \n DivideFloat r0.x = r0.x, 2.0e38",
-            "Move r0.x = r1.x"}});
     Check({OfDividingItems}, {{"1 / x * y", "ReciprocalFloat r0.x = r1.x \n MultiplyFloat r0.x = r0.x, r1.y",
                                "DivideFloat r0.x = r1.y, r1.x"}});
     Check({OfDividingVertices},

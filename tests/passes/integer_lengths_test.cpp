@@ -128,13 +128,11 @@ void Check(const Case& c, RenderCoreFamily family, size_t instructions)
 
 TEST(IntegerLengths, AreThoseOfTheResults)
 {
-    constexpr RenderCoreFamily kFamilies[] = {RenderCoreFamily::FamA, RenderCoreFamily::FamB,
-                                              RenderCoreFamily::FamC, RenderCoreFamily::FamD};
     for (const Case& c : kCases)
-        for (uint32_t i = 0; i < std::size(kFamilies); ++i)
+        for (uint32_t i = 0; i < std::size(TestTools::kFamilies); ++i)
             if (c.instructions[i] != 0) {
                 SCOPED_TRACE(testing::Message() << "generation " << i << "\n" << c.text);
-                Check(c, kFamilies[i], c.instructions[i]);
+                Check(c, TestTools::kFamilies[i], c.instructions[i]);
             }
 }
 

@@ -1,4 +1,4 @@
-// One readable line for a native instruction.
+// One readable line for a native instruction, and one that the compiler itself never writes.
 #pragma once
 
 #include "native/instruction_format.h"

@@ -220,7 +220,6 @@ OperationRun OperationHarness::Read(const CIRInstruction& ir, const OperationMea
     OperationRun run{};
     run.width = ir.width;
     run.firstChannel = 8 * ir.channelGroup;
-    run.dispatchWidth = run.firstChannel + ir.width > 8 ? 16 : 8;
     run.enabled = channels >> run.firstChannel;
     run.executing = ir.noMask ? kAllChannels : channels >> run.firstChannel;
     run.comparison = ir.GetComparison();
@@ -251,7 +250,7 @@ bool OperationHarness::ExpectMeaning(CIRInstruction& ir, uint32_t channels)
     const OperationMeaning& meaning = *MeaningOf(ir.opcode);
     registers.control[0] = kKeepsTinyHalvesAndDoubles | static_cast<uint32_t>(meaning.rounding) << 4;
     OperationRun run = Read(ir, meaning, channels);
-    emitter.stage.dispatchWidth = run.dispatchWidth;
+    emitter.stage.dispatchWidth = run.firstChannel + ir.width > 8 ? 16 : 8;
     std::vector<uint32_t> file;
     if (meaning.file == NumberedFile::General)
         for (const auto& reg : registers.general)

@@ -35,7 +35,6 @@ constexpr auto kByteParts = std::to_array<uint64_t>({0, 1, 2, 3});
 constexpr auto kFields = std::to_array<uint64_t>({0x6000, 0x1000, 0xF00, 7, 0xFFFFFFFF});
 constexpr auto kControlDwords = std::to_array<uint64_t>({0, 1, 2});
 constexpr auto kFlagRegisters = std::to_array<uint64_t>({0, 1, 2, 3});
-constexpr auto kSmall = std::to_array<uint64_t>({1, 0, 5, 1000});
 // A bit mask that a field's width and place gave.
 constexpr auto kMasks =
     std::to_array<uint64_t>({0xFF, 0, 1, 0xF0, 0xFF00, 0x80000000, 0x7FFFFFFE, 0xFFFFFFFF});
@@ -144,6 +143,7 @@ constexpr uint32_t Quad(uint32_t element) { return element & ~3u; }
 // --- Mask words: the low word of a header's last dword has a bit a channel.
 
 constexpr uint32_t kMaskDword = 7;
+U MaskWord(const All<U, Extent::Register>& header) { return header[kMaskDword] & 0xFFFF; }
 
 // --- Sums over channels.
 
@@ -156,7 +156,6 @@ U PrefixSum(const OperationRun& run, uint32_t last, Counts counts)
             sum += counts(channel);
     return sum;
 }
-U MaskWord(const All<U, Extent::Register>& header) { return header[kMaskDword] & 0xFFFF; }
 
 // Where a pixel lies in memory that is tiled: the bits of x and y take turns.
 U TiledOffset(U pitch, U x, U y)

@@ -36,7 +36,6 @@ struct OperationRun
     uint32_t executing = ~0u;         // a bit a channel
     uint32_t enabled = ~0u;           // by the program, whether the instruction heeds it or not
     uint32_t firstChannel = 0;        // of the instruction within its dispatch
-    uint32_t dispatchWidth = 8;       // of the kernel
     std::span<const uint32_t> file{}; // dwords of the register file that the operation reads by number
     Comparison comparison = Comparison::None;
     bool saturate = false;
