@@ -693,5 +693,36 @@ TEST(OpenGLVertex, ManyDoublesAreAlive)
     }
 }
 
+// Messages that send the same values lie in the same registers, with the header that the one before left
+// there. Only what differs is copied.
+TEST(OpenGLVertex, MessagesShareWhatTheySendTwice)
+{
+    for (const RenderCoreFamily family : {RenderCoreFamily::FamC, RenderCoreFamily::FamD}) {
+        VertexClient client(family);
+        client.program->DeclareInput(0, Usage::Position, Mask::XYZW);
+        client.program->DeclareInput(1, Usage::TextureCoordinate, Mask::XYZW);
+        client.program->DeclareOutput(0, Usage::Position, 0, Mask::XYZW);
+        for (uint32_t i = 0; i < 5; ++i)
+            client.program->DeclareOutput(i + 1, Usage::TextureCoordinate, i, Mask::XYZW);
+        client.program->DeclareTemporaryRegisters(3);
+        client.Write(R"(
+            MultiplyFloat r1 = v0, v1
+            AddFloat r2 = v0, v1
+            Move o0 = v0
+            Move o1 = r1.xyyw
+            Move o2 = v1
+            Move o3 = r1
+            Move o4 = r2.xxxx
+            Move o5 = r1.xyyw)");
+        ASSERT_TRUE(client.Compile());
+        const auto* const kernel = static_cast<const uint8_t*>(client.output->core->kernel);
+        const auto code = TestTools::DecodeAll({kernel, client.output->core->kernelBytes},
+                                               static_cast<TestTools::Family>(family));
+        constexpr unsigned kMove = 1;
+        EXPECT_LE(std::ranges::count(code, kMove, &TestTools::Instruction::opcode), 24)
+            << static_cast<int>(family);
+    }
+}
+
 } // namespace
 } // namespace OXA

@@ -166,7 +166,11 @@ bool CCopyCoalescer::Displaces(const CIRInstruction& ir, uint32_t index, uint32_
         if (neighbour < group.first || neighbour >= group.End() || other == 0 ||
             others == CRegisterGroupSet::kNoGroup)
             continue;
-        if (other == neighbour)
+        // Inputs are copied anyway. But in front, that is the message's header, which an earlier one may have
+        // left there.
+        if (groups_.Group(others).first < context_.registers.base)
+            filled += i == 0 && neighbour == group.first;
+        else if (other == neighbour)
             ++filled;
         else if (groups_.Group(others).count < group.count && groups_.Interferes(other, neighbour) &&
                  !isKnown(other, i))
