@@ -35,6 +35,8 @@ public:
     CIRPhi* previousPhi = nullptr;
     CIRPhi* nextPhi = nullptr;
 
+    // Otherwise source i is that of way i, and may be changed by itself.
+    bool SharesSources() const { return pastWays_ != nullptr; }
     uint32_t WayCount() const { return pastWays_ ? pastWays_[AllSourceCount() - 1] : AllSourceCount(); }
     uint32_t SourceOf(uint32_t way) const { return pastWays_ ? FindSource(way) : way; }
     const SIRSource& FromWay(uint32_t way) const { return Source(SourceOf(way)); }

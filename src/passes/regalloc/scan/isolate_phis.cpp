@@ -428,8 +428,10 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
     // the copy for the last of them may serve it.
     if (!apart.empty() && block.predecessors[apart.front().way] == block.previous)
         std::ranges::rotate(apart, apart.begin() + 1);
-    if (!apart.empty())
+    const bool isShared = !apart.empty() && phi.SharesSources();
+    if (isShared)
         Check(phi.ListWays(ways_));
+    const std::span<SIRSource> ways = isShared ? std::span(ways_.begin(), ways_.Size()) : phi.AllSources();
     const SValueApart* before = nullptr;
     for (SValueApart& value : apart) {
         const uint32_t own = value.copy;
@@ -438,13 +440,13 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
         else if (before && LeavesBehind(*before, value))
             value.copy = before->copy;
         for (uint32_t i = value.way; i <= value.last && Ok(Status()); ++i)
-            if (ways_[i].IsRegister())
-                ways_[i].reg = value.copy;
+            if (ways[i].IsRegister())
+                ways[i].reg = value.copy;
         if (value.copy == own)
             CopyAtEnd(phi, {block.predecessors[value.way], own, value.value});
         before = &value;
     }
-    if (!apart.empty() && Ok(Status()))
+    if (isShared && Ok(Status()))
         Check(phi.SetWays(ways_));
     if (!keepsPlace)
         phi.Destination(0).reg = program.NewRegister();
