@@ -504,6 +504,7 @@ TEST(RangePlacement, FindsFilledPayloadsOnceTheyAreRead)
         ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
         Live(ranges, reg, kStarts[reg], kStarts[reg] + 1);
         ranges.fillings[reg] = kFillings[reg];
+        ranges.Group(ranges.GroupOf(reg)).isSent = true;
     }
     EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
                 ElementsAre(0, 1, 0, 2));

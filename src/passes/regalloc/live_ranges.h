@@ -129,7 +129,8 @@ public:
     };
     // Sampling messages, the last one in the code first:
     Array<SSample> samples;
-    // By register: stands for what a message puts there by itself, its header or constants; 0: nothing.
+    // By register: stands for what a message moves there. Odd numbers are its header or constants, even ones
+    // copies of a value, unless that takes the register itself. 0: nothing.
     Array<uint32_t> fillings;
     Array<CIRInstruction*> ties; // instructions with sources that may share registers with results
     int32_t start = 0;           // of the code, which ends at 0

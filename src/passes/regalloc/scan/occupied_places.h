@@ -36,6 +36,8 @@ public:
         const SOccupant* const found = FindOccupant(all_[place], reg);
         return found ? found->reg : kNone;
     }
+    // Whether a register was the last one that got this place, as far as that is known without a search.
+    bool Holds(uint32_t place, uint32_t reg) const { return known_[place].reg == reg; }
     // Visits the registers that are in the way of a group, if it starts there, until one is wanted. Returns
     // whether one was.
     template <class Visit>

@@ -325,15 +325,23 @@ void CRangeBuilder::NoteFillings(const CIRInstruction& message)
     if (message.DestinationCount() == 0 || !message.IsScratchDestination(payload))
         return;
     constexpr uint32_t kSpread = 0x9E3779B1;
-    const uint32_t header = (message.block->number * 8 + message.channelGroup + 1) * kSpread;
-    uint32_t constants = header;
+    const uint32_t header = (message.block->number + 1) * 8 * kSpread; // all channels have the same
+    const uint32_t channels = header + message.channelGroup * kSpread;
+    uint32_t constants = channels;
     for (const SIRSource& source : message.Sources())
         constants = ((source.isImmediate ? source.Immediate() : 1) ^ constants) * kSpread;
     const SIRDestination& sent = message.Destination(payload);
-    for (uint32_t part = 0; part < sent.span; ++part)
-        if (!message.GetTiedSource(payload, part))
-            ranges_.fillings[sent.reg + part] =
-                (part < message.GetHeaderRegisterCount() ? header : constants + part * kSpread) | 1;
+    ranges_.Group(ranges_.GroupOf(sent.reg)).isSent = true;
+    for (uint32_t part = 0; part < sent.span; ++part) {
+        uint32_t& filling = ranges_.fillings[sent.reg + part];
+        const SIRTie tie = message.GetTiedSource(payload, part);
+        if (!tie)
+            filling = (part < message.GetHeaderRegisterCount() ? header : constants + part * kSpread) | 1;
+        else if (const SIRSource& source = message.Source(tie.source); source.isImmediate)
+            filling = (source.Immediate() ^ channels) * kSpread | 1;
+        else
+            filling = channels & ~1u;
+    }
 }
 
 // The register from which a destination takes its value, when both may be one.

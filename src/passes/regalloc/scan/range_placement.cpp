@@ -21,7 +21,8 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
     Merge(status_, ordinary_.Resize(rules_.registers));
     Merge(status_, extra_.Resize(rules_.extraRegisters));
-    Merge(status_, fillings_.Resize(rules_.registers));
+    for (Array<uint32_t>* all : {&fillings_, &wanted_})
+        Merge(status_, all->Resize(rules_.registers));
     Merge(status_, leavings_.Resize(leaving.Size()));
     if (!Ok(status_))
         return status_;
@@ -172,11 +173,8 @@ void CRangePlacement::Occupy(COccupiedPlaces& file, const SRegisterGroup& group)
 {
     for (uint32_t reg = group.first; reg < group.End(); ++reg)
         Merge(status_, file.Add(reg, places[reg]));
-    if (&file != &ordinary_)
-        return;
-    registersUsed = std::max(registersUsed, places[group.first] + group.count);
-    for (uint32_t reg = group.first; reg < group.End(); ++reg)
-        fillings_[places[reg]] = {ranges_.fillings[reg], ranges_.LastOf(reg)};
+    if (&file == &ordinary_)
+        registersUsed = std::max(registersUsed, places[group.first] + group.count);
 }
 
 void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
@@ -224,36 +222,70 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
     return best;
 }
 
-// Places a payload where an earlier message left all that this one fills in, which spares moves. Where
-// registers rotate, that must take no longer than these moves: the earlier message has to read its payload
-// first.
-uint32_t CRangePlacement::PlaceWhereFilled(const SRegisterGroup& group, const COccupiedPlaces& file,
-                                           uint32_t limit)
+// What a message moves to a register of its payload, see CLiveRanges::fillings. 0 for values that are
+// computed there.
+uint32_t CRangePlacement::FillingOf(uint32_t reg) const
+{
+    const uint32_t filling = ranges_.fillings[reg];
+    if (filling % 2 == 1 || filling == 0)
+        return filling;
+    const CLiveRanges::Segment* const copy = ranges_.FirstSegment(reg);
+    if (!copy || copy->original == CLiveRanges::kNone || ranges_.classes.Same(copy->original, reg))
+        return 0;
+    return filling + 2 * ranges_.classes.Find(copy->original);
+}
+
+void CRangePlacement::NotePayload(const SRegisterGroup& group)
+{
+    const uint32_t start = places[group.first];
+    for (uint32_t i = 0; i < group.count; ++i)
+        fillings_[start + i] = FillingOf(group.first + i);
+    payloads_[++payloadCount_ % payloads_.size()] = {group.first, start, group.count};
+}
+
+// How many moves a payload would spare at the place of an earlier one, twice. One more where it needn't wait
+// there for the earlier message to read its payload, or no longer than these moves take.
+int32_t CRangePlacement::RatePayload(const SRegisterGroup& group, const SPayload& earlier) const
 {
     constexpr int32_t kReadingTime = 36; // in positions, two for each instruction
-    const uint32_t* const wanted = ranges_.fillings.begin() + group.first;
-    const uint32_t first =
-        static_cast<uint32_t>(std::find_if(wanted, wanted + group.count, std::identity()) - wanted);
-    if (first == group.count)
+    int32_t gain = 0, sent = start_ - kReadingTime;
+    for (uint32_t i = 0; i < std::min(group.count, earlier.count); ++i) {
+        const uint32_t place = earlier.start + i, last = earlier.first + i;
+        if (wanted_[i] == 0 || fillings_[place] != wanted_[i] || !ordinary_.Holds(place, last) ||
+            ranges_.LastOf(last) >= start_)
+            continue;
+        gain += 2;
+        sent = std::max(sent, ranges_.LastOf(last));
+    }
+    return gain + (!Rotates() || start_ - sent + gain >= kReadingTime);
+}
+
+// Places a payload where an earlier message left most of what this one moves there.
+uint32_t CRangePlacement::PlaceWhereFilled(const SRegisterGroup& group, uint32_t limit)
+{
+    bool isFilled = false;
+    for (uint32_t i = 0; i < group.count; ++i) {
+        wanted_[i] = FillingOf(group.first + i);
+        isFilled |= wanted_[i] != 0;
+    }
+    if (!isFilled)
         return limit;
-    const auto isFilled = [&](uint32_t start) {
-        int64_t gain = 0, sent = kNowhere;
-        for (uint32_t i = first; i < group.count; ++i) {
-            if (wanted[i] == 0)
-                continue;
-            if (fillings_[start + i].value != wanted[i])
-                return false;
-            gain += 2;
-            sent = std::max<int64_t>(sent, fillings_[start + i].sent);
+    uint32_t best = limit;
+    int32_t most = 1;
+    for (const SPayload& earlier : payloads_) {
+        const uint32_t start = earlier.start;
+        if (start + group.count > limit || !MayStartAt(group, start))
+            continue;
+        if (const int32_t gain = RatePayload(group, earlier); gain > most && ordinary_.IsFree(group, start)) {
+            most = gain;
+            best = start;
         }
-        return !Rotates() || start_ - sent + gain >= kReadingTime;
-    };
-    for (uint32_t start = FirstStart(group); start + group.count <= limit; start += Stride(group))
-        if (fillings_[start + first].value == wanted[first] && isFilled(start) && file.IsFree(group, start)) {
-            OXA::Place(group, places, start);
-            return start;
-        }
-    return limit;
+    }
+    if (most % 2 == 0) // it would have to wait
+        return limit;
+    if (best != limit)
+        OXA::Place(group, places, best);
+    return best;
 }
 
 bool CRangePlacement::Place(const SRegisterGroup& group)
@@ -269,8 +301,8 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
     uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
-    if (place == limit && !old && isOrdinary)
-        place = PlaceWhereFilled(group, file, limit);
+    if (place == limit && !old && group.isSent)
+        place = PlaceWhereFilled(group, limit);
     const bool joinsOriginals = place != limit;
     if (place == limit)
         place = FindPlace(group, file, limit,
@@ -287,6 +319,8 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         OXA::Place(group, places, place);
     }
     Occupy(file, group);
+    if (group.isSent)
+        NotePayload(group);
     // Searches from behind groups that joined their originals would come back to the same few places.
     if (isOrdinary && !joinsOriginals)
         nextStart_ = Rotates() ? (place + group.count) % limit : 0;

@@ -11,6 +11,7 @@
 #include "support/sparse_set.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 
 namespace OXA {
@@ -63,11 +64,11 @@ private:
         int32_t last = 0; // where the group is needed last
     };
 
-    // What lies in a place since a message left, see CLiveRanges::fillings.
-    struct SFilling
+    struct SPayload
     {
-        uint32_t value = 0;
-        int32_t sent = kNowhere;
+        uint32_t first = 0; // register
+        uint32_t start = 0; // place
+        uint32_t count = 0;
     };
 
     // Groups that are in the way of another one, and their places. That one comes behind them.
@@ -102,7 +103,10 @@ private:
     uint32_t FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
                        const SRegisterSearch& search);
     uint32_t PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
-    uint32_t PlaceWhereFilled(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
+    uint32_t FillingOf(uint32_t reg) const;
+    void NotePayload(const SRegisterGroup& group);
+    int32_t RatePayload(const SRegisterGroup& group, const SPayload& earlier) const;
+    uint32_t PlaceWhereFilled(const SRegisterGroup& group, uint32_t limit);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit);
     bool CollectMoves(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t start,
@@ -129,8 +133,11 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     COccupiedPlaces ordinary_;
     COccupiedPlaces extra_;
-    Array<SFilling> fillings_; // by ordinary place
-    uint32_t nextStart_ = 0;   // among the ordinary places, where the next search begins
+    uint32_t nextStart_ = 0;            // among the ordinary places, where the next search begins
+    Array<uint32_t> fillings_;          // by ordinary place: what the last payload there had, see FillingOf
+    Array<uint32_t> wanted_;            // the same for each register of the payload at hand
+    std::array<SPayload, 16> payloads_; // that got their places last
+    uint32_t payloadCount_ = 0;
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place: what it costs at least to make room there
     uint32_t triedMoves_ = 0;
