@@ -366,6 +366,33 @@ TEST(RegisterPressure, CountsWhatIsAliveAtATime)
     }
 }
 
+// Each block reads a flag of the one before it. Those of all others must not take time there.
+TEST(RegisterPressure, IsFoundAsFastBesideFlagsOfOtherBlocks)
+{
+    constexpr uint32_t kFew = 1000;
+    const auto secondsToMeasure = [](uint32_t blocks) {
+        const auto flag = [](uint32_t block) { return "r" + std::to_string(64 * (block + 1)); };
+        const auto value = [](uint32_t block) { return "r" + std::to_string(64 * (block + 1) + 1); };
+        std::string text = "b0 -> b1\n ChannelIndex r1\n ScalarCompareU32 ; " + flag(0) + " = r1, 9 {less}\n";
+        for (uint32_t i = 1; i < blocks; ++i)
+            text += "b" + std::to_string(i) + " -> b" + std::to_string(i + 1) + "\n ScalarSelect " +
+                    value(i) + " = r1, 0; " + flag(i - 1) + "\n KeepAlive = " + value(i) +
+                    "\n ScalarCompareU32 ; " + flag(i) + " = r1, 9 {less}\n";
+        const IRProgramText program(text + "b" + std::to_string(blocks) + "\n KeepAlive = r1");
+        EXPECT_TRUE(Ok(program.EnableChains()) && Ok(FindLifetimes(*program, {64 * (blocks + 1)})));
+        double least = 1e9;
+        for (uint32_t run = 0; run < 3; ++run) {
+            SRegisterPressure pressure;
+            const double start = TestTools::ProcessorSeconds();
+            EXPECT_TRUE(Ok(MeasureRegisterPressure(*program, pressure)));
+            least = std::min(least, TestTools::ProcessorSeconds() - start);
+            EXPECT_EQ(pressure.highest, 2u);
+        }
+        return least;
+    };
+    EXPECT_LT(secondsToMeasure(10 * kFew), 30 * secondsToMeasure(kFew));
+}
+
 TEST(DeadCode, GoesWithAllThatServedIt)
 {
     const IRProgramText program(R"(

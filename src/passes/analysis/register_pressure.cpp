@@ -47,7 +47,7 @@ void CPressureMeasure::EnterEnd(const WordSet& liveOut)
     }
     alive_.ClearAll();
     alive_.UnionWith(liveOut);
-    alive_.SubtractWith(uncounted_);
+    uncounted_.ForEachCommon(liveOut, [this](uint32_t reg) { alive_.ClearBit(reg); });
 }
 
 // Registers of a copy whose value lives on beside it.
