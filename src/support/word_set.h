@@ -158,8 +158,7 @@ public:
     {
         set.ForEachWord([this](const SetWord& word) { AddWord(word); });
     }
-    template <class Set>
-    void SubtractWith(const Set& set)
+    void SubtractWith(const WordSet& set)
     {
         set.ForEachWord([this](const SetWord& word) { Subtract(word); });
     }
