@@ -239,6 +239,38 @@ TEST(OpenCLCrowdedKernels, CasesLeaveVariablesInTheirRegister)
                 << changing << " of them, " << static_cast<int>(family);
 }
 
+// So does one of a switch within a case, how many of these there are: all share the variable's register.
+TEST(OpenCLCrowdedKernels, CasesWithinCasesLeaveVariablesInTheirRegister)
+{
+    constexpr uint32_t kCases = 20, kNested = 6;
+    const auto countBytes = [](RenderCoreFamily family, uint32_t cases) {
+        std::string text = "Move r1.x = v0.x\nMove r2.x = v0.x\nLoop\nBreakConditional.Zero r2.x\n"
+                           "AddInt r2.x = r2.x, -1\nAddInt r3.x = r2.x, v0.x\nSwitch r3.x\n",
+                    inner;
+        for (uint32_t i = 1; i < cases; ++i)
+            inner += "Case " + std::to_string(i) + "\nBreak\n";
+        for (uint32_t i = 0; i < kCases; ++i)
+            text += "Case " + std::to_string(i) + "\n" +
+                    (i < kCases - kNested ? ""
+                                          : "MultiplyAddUInt r4.x = r2.x, r2.x, v0.x\nSwitch r4.x\nCase 0\n"
+                                            "MultiplyAddUInt r1.x = r1.x, 5, " +
+                                                std::to_string(i) + "\nBreak\n" + inner + "EndSwitch\n") +
+                    "Break\n";
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(5);
+        client.Write(text + "EndSwitch\nEndLoop\nShiftLeft r3.x = v0.x, 2\n"
+                            "StoreRaw u0.x = r3.x, r1.x\nReturn\n");
+        EXPECT_TRUE(Ok(client.Compile()));
+        return client.code.size();
+    };
+    constexpr uint32_t kMostBytes = 40; // of two instructions
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        EXPECT_LE(countBytes(family, 2 * kCases), countBytes(family, kCases) + kNested * kCases * kMostBytes)
+            << static_cast<int>(family);
+}
+
 // Lanes go from many places to one, each behind a write to a variable of its own. All components get the same
 // value. The other ways bring each variable as it is, which takes no copies there.
 TEST(OpenCLCrowdedKernels, GrowWithTheWaysToOnePlace)

@@ -158,34 +158,54 @@ void CMergeWebs::AddRound(CIRPhi& begun, CIRPhi& merged)
     }
 }
 
-// For a phi with too many different sources: only the usual one shares its register, the others get copies.
+// For a phi with too many different sources: only the usual one shares its register, and phis on the ways
+// that have it in common. The others get copies.
 void CMergeWebs::AddToUsualValue(CIRPhi& phi)
 {
     const uint32_t value = FindUsualValue(phi), result = phi.Destination(0).reg;
-    if (!reads_.byOneMerge.Test(value) || WebOfPlainValue(value, phi) == 0)
+    uint32_t web = reads_.byOneMerge.Test(value) ? WebOfPlainValue(value, phi) : 0;
+    if (web == 0)
         return;
+    if (!MayTakeResult(web, phi)) {
+        // Without those phis, which get copies of the value then.
+        web = webs_[web].count > 1 ? AddValue(*program_.chains.Definition(value), value) : 0;
+        if (web == 0 || !MayTakeResult(web, phi))
+            return;
+    }
+    // The copies aren't among its values, so that no others may join.
+    webs_[web].count = kMostValues;
+    webs_[web].holdsRepeated = true;
+    phi.value = web;
+    Merge(status_, webOf_.SetAt(result, web));
+}
+
+// Whether the web's register may also hold the result, and copies of all sources that aren't in the web.
+bool CMergeWebs::MayTakeResult(uint32_t web, const CIRPhi& phi) const
+{
     const CBasicBlock& block = *phi.block;
-    const CIRInstruction& definition = *program_.chains.Definition(value);
-    const SValue usual{.block = definition.block, .place = definition.position, .reg = value};
-    const SValue merged{.block = &block, .reg = result};
-    // In a loop, the variable may still be read behind the place where the usual value is written.
-    bool isApart = !Meets(usual, merged) && !(Dominates(block, *definition.block) && Meets(merged, usual));
+    const SValue merged{.block = &block, .reg = phi.Destination(0).reg};
+    const auto meetsWeb = [this, web](const SValue& written) {
+        uint32_t i = webs_[web].first;
+        while (i != 0 && !Meets(values_[i], written))
+            i = values_[i].next;
+        return i != 0;
+    };
+    bool isApart = webs_[web].count < kMostValues && !meetsWeb(merged);
+    // In a loop, the variable may still be read behind the place where a value of the web is written.
+    for (uint32_t i = webs_[web].first; i != 0 && isApart; i = values_[i].next)
+        isApart = !Dominates(block, *values_[i].block) || !Meets(merged, values_[i]);
     for (uint32_t i = 0; i < phi.WayCount() && isApart; ++i) {
-        if (phi.FromWay(i).IsRegister(value))
+        const SIRSource& source = phi.FromWay(i);
+        if (source.IsRegister() && FindWeb(webOf_.Get(source.reg)) == web)
             continue;
         // The last case of a switch ends in front of the loop's end that closes the switch.
         const CBasicBlock& predecessor = *block.predecessors[i];
         const CBasicBlock& copying = CopyingBlock(predecessor);
         const SValue copy{.block = &copying, .place = EndOf(copying)};
         isApart = !IsBareLoopEnd(copying) && (&copying == &predecessor || !block.HasPredecessor(copying)) &&
-                  MayWriteFor(phi, copying) && !Meets(usual, copy) && !Meets(merged, copy);
+                  MayWriteFor(phi, copying) && !meetsWeb(copy) && !Meets(merged, copy);
     }
-    if (!isApart)
-        return;
-    phi.value = webs_.Size();
-    Merge(status_, webs_.PushBack({.count = kMostValues, .holdsRepeated = true}));
-    Merge(status_, webOf_.SetAt(value, phi.value));
-    Merge(status_, webOf_.SetAt(result, phi.value));
+    return isApart;
 }
 
 uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)

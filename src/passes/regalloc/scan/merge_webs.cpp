@@ -222,9 +222,14 @@ uint32_t CMergeWebs::WebOfPlainValue(uint32_t reg, const CIRPhi& phi)
         return 0;
     if (web != 0)
         return FindWeb(web);
+    return IsReadPlainly(*definition, *phi.block->graph) ? AddValue(*definition, reg) : 0;
+}
+
+// Returns a new web with this value alone; 0 where there is no memory for it.
+uint32_t CMergeWebs::AddValue(const CIRInstruction& definition, uint32_t reg)
+{
     SWeb single;
-    if (!IsReadPlainly(*definition, *phi.block->graph) ||
-        !Insert(single, {.block = definition->block, .place = definition->position, .reg = reg}))
+    if (!Insert(single, {.block = definition.block, .place = definition.position, .reg = reg}))
         return 0;
     const uint32_t added = webs_.Size();
     Merge(status_, webOf_.SetAt(reg, added));

@@ -145,6 +145,7 @@ private:
     bool MayAddToMany(const CIRPhi& phi) const;
     void AddToMany(CIRPhi& phi);
     void AddToUsualValue(CIRPhi& phi);
+    bool MayTakeResult(uint32_t web, const CIRPhi& phi) const;
     void AddRounds(const CBasicBlock& end);
     void AddRound(CIRPhi& begun, CIRPhi& merged);
     bool TakeRepeated(uint32_t web, uint32_t reg, const CIRPhi& phi);
@@ -155,6 +156,7 @@ private:
     uint32_t FindCopy(uint32_t web, const CBasicBlock& copying) const;
     uint32_t WebOfValue(uint32_t reg, const CIRPhi& phi);
     uint32_t WebOfPlainValue(uint32_t reg, const CIRPhi& phi);
+    uint32_t AddValue(const CIRInstruction& definition, uint32_t reg);
     bool IsReadPlainly(const CIRInstruction& definition, const CFlowGraph& graph) const;
 
     bool Meets(const SValue& first, const SValue& second) const;
