@@ -239,36 +239,50 @@ TEST(OpenCLCrowdedKernels, CasesLeaveVariablesInTheirRegister)
                 << changing << " of them, " << static_cast<int>(family);
 }
 
-// So does one of a switch within a case, how many of these there are: all share the variable's register.
-TEST(OpenCLCrowdedKernels, CasesWithinCasesLeaveVariablesInTheirRegister)
+// So does one of switches within cases, and where each round remembers what the variable was before.
+TEST(OpenCLCrowdedKernels, CasesInRoundsLeaveVariablesInTheirRegister)
 {
-    constexpr uint32_t kCases = 20, kNested = 6;
-    const auto countBytes = [](RenderCoreFamily family, uint32_t cases) {
-        std::string text = "Move r1.x = v0.x\nMove r2.x = v0.x\nLoop\nBreakConditional.Zero r2.x\n"
-                           "AddInt r2.x = r2.x, -1\nAddInt r3.x = r2.x, v0.x\nSwitch r3.x\n",
-                    inner;
-        for (uint32_t i = 1; i < cases; ++i)
-            inner += "Case " + std::to_string(i) + "\nBreak\n";
-        for (uint32_t i = 0; i < kCases; ++i)
-            text += "Case " + std::to_string(i) + "\n" +
-                    (i < kCases - kNested ? ""
-                                          : "MultiplyAddUInt r4.x = r2.x, r2.x, v0.x\nSwitch r4.x\nCase 0\n"
-                                            "MultiplyAddUInt r1.x = r1.x, 5, " +
-                                                std::to_string(i) + "\nBreak\n" + inner + "EndSwitch\n") +
-                    "Break\n";
+    struct Cases
+    {
+        uint32_t empty, nested; // of the loop's switch; the nested ones have switches of their own
+        uint32_t inner;         // empty ones of each of these
+        bool remembers;
+    };
+    const auto countBytes = [](RenderCoreFamily family, const Cases& cases) {
+        uint32_t number = 0;
+        const auto next = [&number] { return "Case " + std::to_string(number++) + "\n"; };
+        const std::string change = "MultiplyAddUInt r1.x = r1.x, 5, 6\nBreak\n",
+                          changeOther = "MultiplyAddUInt r5.x = r5.x, 5, 7\nBreak\n";
+        std::string text = "Move r1.x = v0.x\nMove r2.x = v0.x\nMove r5.x = v0.x\nLoop\n"
+                           "BreakConditional.Zero r2.x\nAddInt r2.x = r2.x, -1\n";
+        text += cases.remembers ? "Move r5.x = r1.x\n" : "";
+        text += "AddInt r3.x = r2.x, v0.x\nSwitch r3.x\n";
+        for (uint32_t i = 0; i < cases.empty; ++i)
+            text += next() + "Break\n";
+        for (uint32_t i = 0; i < cases.nested; ++i) {
+            text += next() + "MultiplyAddUInt r4.x = r2.x, r2.x, v0.x\nSwitch r4.x\n" + next() + change;
+            text += cases.remembers ? next() + changeOther : "";
+            for (uint32_t inner = 0; inner < cases.inner; ++inner)
+                text += next() + "Break\n";
+            text += "EndSwitch\nBreak\n";
+        }
         KernelClient client(family);
         client.kernel->SetRequiredSimdWidth(16);
         client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(5);
+        client.kernel->DeclareTemporaryRegisters(6);
         client.Write(text + "EndSwitch\nEndLoop\nShiftLeft r3.x = v0.x, 2\n"
-                            "StoreRaw u0.x = r3.x, r1.x\nReturn\n");
+                            "MultiplyAddUInt r1.x = r1.x, 3, r5.x\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
         EXPECT_TRUE(Ok(client.Compile()));
         return client.code.size();
     };
     constexpr uint32_t kMostBytes = 40; // of two instructions
-    for (const RenderCoreFamily family : TestTools::kFamilies)
-        EXPECT_LE(countBytes(family, 2 * kCases), countBytes(family, kCases) + kNested * kCases * kMostBytes)
-            << static_cast<int>(family);
+    for (const Cases& few : {Cases{14, 6, 20, false}, Cases{20, 1, 20, true}})
+        for (const RenderCoreFamily family : TestTools::kFamilies) {
+            const Cases more = {2 * few.empty, few.nested, 2 * few.inner, few.remembers};
+            EXPECT_LE(countBytes(family, more),
+                      countBytes(family, few) + (few.empty + few.nested * few.inner) * kMostBytes)
+                << few.nested << " nested, " << static_cast<int>(family);
+        }
 }
 
 // Lanes go from many places to one, each behind a write to a variable of its own. All components get the same

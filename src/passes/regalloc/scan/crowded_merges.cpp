@@ -58,6 +58,18 @@ bool ShareWay(const CIRInstruction& phi, const CIRInstruction& other)
     });
 }
 
+// Whether another phi of the same block hands its value to the next round's. That one keeps the register
+// then.
+bool IsFollowedByOther(const CIRProgram& program, const CIRInstruction& begun, const CIRPhi& phi)
+{
+    return !CMergeWebs::IsCrowded(*begun.block) &&
+           std::ranges::any_of(begun.AllSources(), [&](const SIRSource& source) {
+               const CIRInstruction* const next =
+                   source.IsRegister() ? program.chains.Definition(source.reg) : nullptr;
+               return next && next != &phi && next->IsPhi() && next->block == phi.block;
+           });
+}
+
 } // namespace
 
 bool CMergeWebs::SArrivals::Find(const CIRPhi& phi)
@@ -222,8 +234,9 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
         const bool isWrittenHere = definition->block && definition->block->graph == phi.block->graph;
         const bool isPlain =
             isWrittenHere &&
-            (definition->IsPhi() ? !ShareWay(*definition, phi)
-                                 : (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
+            (definition->IsPhi()
+                 ? !ShareWay(*definition, phi) && !IsFollowedByOther(program_, *definition, phi)
+                 : (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
         return !isFree || !isPlain || !hasFew;
     };
     const uint32_t usual = FindUsualValue(phi);
