@@ -178,6 +178,36 @@ void ExpectRoom(bool isSet)
 TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom) { ExpectRoom(false); }
 TEST(OpenCLCrowdedKernels, EqualVariablesLeaveRoom) { ExpectRoom(true); }
 
+// Variables that only breaks change take no registers from a loop behind these, which needs them all.
+TEST(OpenCLCrowdedKernels, BreaksLeaveRoomInLoopsBehindThem)
+{
+    constexpr uint32_t kBreaks = 20, kNumbers = 105, kFirst = 10, kFirstNumber = kFirst + kBreaks;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(i) + ".x"; };
+    std::string text = "AddInt r0.x = v0.x, 3\nMove r1.x = 1\n", breaks, numbers, sum;
+    for (uint32_t i = kFirst; i < kFirst + kBreaks; ++i) {
+        text += "Move " + name(i) + " = r0.x\n";
+        breaks += "And r3.x = r0.x, " + std::to_string(1 << (i - kFirst)) +
+                  "\nIf.NonZero r3.x\nMultiplyAddUInt " + name(i) + " = " + name(i) +
+                  ", 5, r1.x\nBreak\nEndIf\n";
+        sum += "MultiplyAddUInt r1.x = r1.x, 5, " + name(i) + "\n";
+    }
+    for (uint32_t i = 0; i < kNumbers; ++i)
+        numbers += "MultiplyAddUInt r1.x = r1.x, r1.x, 7\nMove " + name(kFirstNumber + i) + " = r1.x\n";
+    for (uint32_t i = kNumbers; i-- > 0;)
+        numbers += "MultiplyAddUInt r1.x = r1.x, r1.x, " + name(kFirstNumber + i) + "\n";
+    text += "Loop\n" + breaks + "Move r4.x = 10\nLoop\nBreakConditional.Zero r4.x\nAddInt r4.x = r4.x, -1\n" +
+            numbers + "EndLoop\nMultiplyAddUInt r0.x = r0.x, 69069, 1\nEndLoop\n" + sum;
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(8);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(kFirstNumber + kNumbers);
+        client.Write(text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
+        ASSERT_TRUE(Ok(client.Compile()));
+        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
+    }
+}
+
 // Variables that begin as the same value need copies of it in front of a switch, not in its cases: how deep
 // switches are nested, each has the registers that the cases of the others leave free.
 TEST(OpenCLCrowdedKernels, EqualVariablesTakeNoCopiesInNestedCases)

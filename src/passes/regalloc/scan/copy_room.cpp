@@ -88,18 +88,23 @@ void CCopyRoom::FindWays(const CBasicBlock& last)
     Merge(measure_.status, ways_.Resize(kFirstWay + to_->predecessors.Size()));
     if (!Ok(Status()))
         return;
+    // Returns whether that is new.
     const auto leadTo = [this](const CBasicBlock& block, uint32_t way) {
         uint32_t& known = blocks_[block.number].leadsTo;
-        if (way != kNoWay && way != known)
-            known = known == kNoWay ? way : kManyWays;
+        if (way == kNoWay || way == known || known == kManyWays)
+            return false;
+        known = known == kNoWay ? way : kManyWays;
+        return true;
     };
     for (uint32_t way = 0; way < to_->predecessors.Size(); ++way)
         leadTo(*to_->predecessors[way], kFirstWay + way);
-    // The second time it is known where loops lead to that begin again.
-    for (uint32_t time = 0; time < 2; ++time)
+    // The start of a loop tells its end where they lead to, one time later for each loop around it.
+    constexpr uint32_t kMostTimes = 8;
+    bool isNew = true;
+    for (uint32_t time = 0; time < kMostTimes && std::exchange(isNew, false); ++time)
         for (const CBasicBlock* block = &last; block != from_; block = block->previous)
             for (const CBasicBlock* next : block->successors)
-                leadTo(*block, blocks_[next->number].leadsTo);
+                isNew |= leadTo(*block, blocks_[next->number].leadsTo);
     for (const CBasicBlock* block = &last; block != from_; block = block->previous) {
         const SBlock& known = blocks_[block->number];
         uint32_t& needed = ways_[known.leadsTo].needed;
