@@ -510,6 +510,30 @@ TEST(RangePlacement, FindsFilledPayloadsOnceTheyAreRead)
                 ElementsAre(0, 1, 0, 2));
 }
 
+// Of two earlier payloads with the same header, a message takes the one that also has a copy of its value.
+TEST(RangePlacement, PrefersPayloadsWithMostOfWhatIsSent)
+{
+    CLiveRanges ranges(8, nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()));
+    for (const uint32_t value : {0, 1}) {
+        ASSERT_TRUE(Ok(ranges.AddRange(value, 1, RegisterSpace::Ordinary)));
+        Live(ranges, value, static_cast<int32_t>(value), 200);
+    }
+    constexpr int32_t kStarts[] = {90, 100, 150};
+    constexpr uint32_t kValues[] = {0, 1, 1};
+    for (uint32_t i = 0; i < 3; ++i) {
+        const uint32_t payload = 2 + 2 * i;
+        ASSERT_TRUE(Ok(ranges.AddRange(payload, 2, RegisterSpace::Ordinary)));
+        ranges.Group(ranges.GroupOf(payload)).isSent = true;
+        ranges.fillings[payload] = 3;
+        ranges.fillings[payload + 1] = 4;
+        Live(ranges, payload, kStarts[i], kStarts[i] + 1);
+        Live(ranges, payload + 1, kStarts[i], kStarts[i] + 1, kValues[i]);
+    }
+    EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
+                ElementsAre(0, 1, 2, 4, 4));
+}
+
 // The second round of a loop reads what the first one left.
 TEST(LiveRanges, SurroundLoopsWithoutAFirstValue)
 {
