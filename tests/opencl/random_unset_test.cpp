@@ -1,5 +1,6 @@
 // Random kernels whose variables have a value on some ways only. Lanes remember which ones they have set, and
-// read no others: a variable may share its register with what other ways need there.
+// read no others: a variable may share its register with what other ways need there. Where functions return
+// early, ways meet that have the same value for most variables.
 #include "frontend/kernel_client.h"
 #include "shared/draws.h"
 #include "shared/random_programs.h"
@@ -20,8 +21,10 @@ struct Node
     enum Kind
     {
         Set,
+        Reset, // to what all of them have in common
         Read,
         Call,
+        Leave,
         Branch,
         Choice,
         Loop,
@@ -43,8 +46,8 @@ public:
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
             Node node = {Node::Kind(Below(depth < kMostDepth ? Node::Kinds : Node::Branch)),
                          Below(kVariables)};
-            if (node.kind == Node::Call && !mayCall)
-                node.kind = Node::Set;
+            if (node.kind == Node::Call || node.kind == Node::Leave)
+                node.kind = mayCall ? Node::Call : Node::Leave;
             const uint32_t arms = node.kind == Node::Choice ? 2 + Below(kMostArms - 1) : 1;
             for (uint32_t i = 0; i < arms && node.kind >= Node::Branch; ++i)
                 node.arms.push_back(Make(depth + 1, mayCall));
@@ -54,7 +57,8 @@ public:
     }
 };
 
-// r0.x parts the lanes, r1.x sums up what they read, and r2.x has a bit for each variable that is set.
+// r0.x parts the lanes, r1.x sums up what they read, r2.x has a bit for each variable that is set, and r2.y
+// the value that many of them share.
 void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
 {
     for (const Node& node : nodes) {
@@ -67,12 +71,18 @@ void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
             text << "MultiplyAddUInt " << variable << " = r0.x, " << 2 * node.number + 3
                  << ", r1.x\nOr r2.x = r2.x, " << bit << "\n";
             break;
+        case Node::Reset:
+            text << "Move " << variable << " = r2.y\nOr r2.x = r2.x, " << bit << "\n";
+            break;
         case Node::Read:
             text << "And r3.x = r2.x, " << bit << "\nIf.NonZero r3.x\nMultiplyAddUInt r1.x = r1.x, 5, "
                  << variable << "\nEndIf\n";
             break;
         case Node::Call:
             text << "Call #" << node.number % kFunctions << "\n";
+            break;
+        case Node::Leave:
+            text << "And r3.x = r0.x, " << bit << "\nIf.NonZero r3.x\nReturn\nEndIf\n";
             break;
         case Node::Branch:
             text << "And r3.x = r0.x, " << bit << "\nIf.NonZero r3.x\n";
@@ -90,10 +100,11 @@ void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
             break;
         default:
             text << "ShiftRightLogical " << rounds << " = r0.x, " << node.number << "\nAnd " << rounds
-                 << " = " << rounds << ", 3\nLoop\nBreakConditional.Zero " << rounds << "\n";
+                 << " = " << rounds << ", 3\nLoop\nBreakConditional.Zero " << rounds
+                 << "\nMultiplyAddUInt r0.x = r0.x, " << kNextRound << ", 1\nAddInt " << rounds << " = "
+                 << rounds << ", -1\n";
             Write(node.arms[0], counter + 1, text);
-            text << "MultiplyAddUInt r0.x = r0.x, " << kNextRound << ", 1\nAddInt " << rounds << " = "
-                 << rounds << ", -1\nEndLoop\n";
+            text << "EndLoop\n";
         }
     }
 }
@@ -102,16 +113,22 @@ using Functions = std::array<std::vector<Node>, kFunctions>;
 
 struct Lane
 {
-    uint32_t way = 0, sum = 0, set = 0;
+    uint32_t way = 0, sum = 0, set = 0, common = way;
     std::array<uint32_t, kVariables> variables = {};
 
-    void Follow(const std::vector<Node>& nodes, const Functions& functions)
+    // Whether it goes on behind them.
+    bool Follow(const std::vector<Node>& nodes, const Functions& functions)
     {
         for (const Node& node : nodes) {
             const uint32_t bits = way >> node.number;
+            bool goesOn = true;
             switch (node.kind) {
             case Node::Set:
                 variables[node.number] = way * (2 * node.number + 3) + sum;
+                set |= 1u << node.number;
+                break;
+            case Node::Reset:
+                variables[node.number] = common;
                 set |= 1u << node.number;
                 break;
             case Node::Read:
@@ -121,21 +138,25 @@ struct Lane
             case Node::Call:
                 Follow(functions[node.number % kFunctions], functions);
                 break;
+            case Node::Leave:
+                goesOn = (bits & 1) == 0;
+                break;
             case Node::Branch:
-                if ((bits & 1) != 0)
-                    Follow(node.arms[0], functions);
+                goesOn = (bits & 1) == 0 || Follow(node.arms[0], functions);
                 break;
             case Node::Choice:
-                if ((bits & 7) < node.arms.size())
-                    Follow(node.arms[bits & 7], functions);
+                goesOn = (bits & 7) >= node.arms.size() || Follow(node.arms[bits & 7], functions);
                 break;
             default:
-                for (uint32_t rounds = bits & 3; rounds > 0; --rounds) {
-                    Follow(node.arms[0], functions);
+                for (uint32_t rounds = bits & 3; rounds > 0 && goesOn; --rounds) {
                     way = way * kNextRound + 1;
+                    goesOn = Follow(node.arms[0], functions);
                 }
             }
+            if (!goesOn)
+                return false;
         }
+        return true;
     }
 };
 
@@ -158,7 +179,8 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         main.push_back({Node::Read, i});
 
     std::ostringstream text;
-    text << "MultiplyAddUInt r0.x = v0.x, " << factor << ", " << factor << "\nMove r1.x = 0\nMove r2.x = 0\n";
+    text << "MultiplyAddUInt r0.x = v0.x, " << factor << ", " << factor
+         << "\nMove r1.x = 0\nMove r2.x = 0\nMove r2.y = r0.x\n";
     Write(main, kFirstCounter, text);
     text << "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n";
     for (uint32_t i = 0; i < kFunctions; ++i) {
@@ -181,7 +203,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     return client.Buffer(0).Dwords() == sums ? "" : text.str();
 }
 
-TEST(OpenCLRandomUnset, VariablesKeepWhatLanesHaveSet) { ExpectNoFaultsOnFamilies(40, FaultOf); }
+TEST(OpenCLRandomUnset, VariablesKeepWhatLanesHaveSet) { ExpectNoFaultsOnFamilies(60, FaultOf); }
 
 } // namespace
 } // namespace OXA::TestTools
