@@ -248,10 +248,12 @@ void CRangePlacement::NotePayload(const SRegisterGroup& group)
 int32_t CRangePlacement::RatePayload(const SRegisterGroup& group, const SPayload& earlier) const
 {
     constexpr int32_t kReadingTime = 36; // in positions, two for each instruction
+    const uint32_t* const left = fillings_.begin() + earlier.start;
+    const uint32_t* const wanted = wanted_.begin();
     int32_t gain = 0, sent = start_ - kReadingTime;
-    for (uint32_t i = 0; i < std::min(group.count, earlier.count); ++i) {
-        const uint32_t place = earlier.start + i, last = earlier.first + i;
-        if (wanted_[i] == 0 || fillings_[place] != wanted_[i] || !ordinary_.Holds(place, last) ||
+    for (uint32_t i = 0, count = std::min(group.count, earlier.count); i < count; ++i) {
+        const uint32_t last = earlier.first + i;
+        if (left[i] != wanted[i] || wanted[i] == 0 || !ordinary_.Holds(earlier.start + i, last) ||
             ranges_.LastOf(last) >= start_)
             continue;
         gain += 2;
