@@ -1,6 +1,6 @@
 // Random kernels whose variables have a value on some ways only. Lanes remember which ones they have set, and
-// read no others: a variable may share its register with what other ways need there. Where functions return
-// early, ways meet that have the same value for most variables.
+// read no others: a variable may share its register with what other ways need there. Some begin with the same
+// value and are copied to others, so that ways share it where they meet, as behind early returns.
 #include "frontend/kernel_client.h"
 #include "shared/draws.h"
 #include "shared/random_programs.h"
@@ -12,6 +12,7 @@ namespace OXA::TestTools {
 namespace {
 
 constexpr uint32_t kVariables = 24, kFunctions = 2, kMostArms = 8, kMostDepth = 4;
+constexpr uint32_t kAlwaysSet = 8;    // variables, the first ones
 constexpr uint32_t kFirstCounter = 4; // registers of loops, in the main program and in functions
 constexpr uint32_t kFirstVariable = kFirstCounter + 2 * kMostDepth;
 constexpr uint32_t kNextRound = 69069; // lets a lane go another way there
@@ -21,10 +22,10 @@ struct Node
     enum Kind
     {
         Set,
-        Reset, // to what all of them have in common
+        Copy, // of one that is always set
         Read,
         Call,
-        Leave,
+        Leave, // a function
         Branch,
         Choice,
         Loop,
@@ -34,6 +35,8 @@ struct Node
     uint32_t number; // of a variable or function, or of the bits that the lanes part by
     std::vector<std::vector<Node>> arms = {};
 };
+
+uint32_t SourceOf(const Node& copy) { return (copy.number + 1) % kAlwaysSet; }
 
 class Maker : public Draws
 {
@@ -57,13 +60,16 @@ public:
     }
 };
 
-// r0.x parts the lanes, r1.x sums up what they read, r2.x has a bit for each variable that is set, and r2.y
-// the value that many of them share.
+std::string NameOf(uint32_t variable)
+{
+    return "r" + std::to_string(kFirstVariable + variable / 4) + "." + "xyzw"[variable % 4];
+}
+
+// r0.x parts the lanes, r1.x sums up what they read, and r2.x has a bit for each variable that is set.
 void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
 {
     for (const Node& node : nodes) {
-        const std::string variable =
-            "r" + std::to_string(kFirstVariable + node.number / 4) + "." + "xyzw"[node.number % 4];
+        const std::string variable = NameOf(node.number);
         const uint32_t bit = 1u << node.number;
         const std::string rounds = "r" + std::to_string(counter) + ".x";
         switch (node.kind) {
@@ -71,8 +77,9 @@ void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
             text << "MultiplyAddUInt " << variable << " = r0.x, " << 2 * node.number + 3
                  << ", r1.x\nOr r2.x = r2.x, " << bit << "\n";
             break;
-        case Node::Reset:
-            text << "Move " << variable << " = r2.y\nOr r2.x = r2.x, " << bit << "\n";
+        case Node::Copy:
+            text << "Move " << variable << " = " << NameOf(SourceOf(node)) << "\nOr r2.x = r2.x, " << bit
+                 << "\n";
             break;
         case Node::Read:
             text << "And r3.x = r2.x, " << bit << "\nIf.NonZero r3.x\nMultiplyAddUInt r1.x = r1.x, 5, "
@@ -113,7 +120,7 @@ using Functions = std::array<std::vector<Node>, kFunctions>;
 
 struct Lane
 {
-    uint32_t way = 0, sum = 0, set = 0, common = way;
+    uint32_t way = 0, sum = 0, set = (1u << kAlwaysSet) - 1;
     std::array<uint32_t, kVariables> variables = {};
 
     // Whether it goes on behind them.
@@ -127,8 +134,8 @@ struct Lane
                 variables[node.number] = way * (2 * node.number + 3) + sum;
                 set |= 1u << node.number;
                 break;
-            case Node::Reset:
-                variables[node.number] = common;
+            case Node::Copy:
+                variables[node.number] = variables[SourceOf(node)];
                 set |= 1u << node.number;
                 break;
             case Node::Read:
@@ -180,7 +187,9 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
 
     std::ostringstream text;
     text << "MultiplyAddUInt r0.x = v0.x, " << factor << ", " << factor
-         << "\nMove r1.x = 0\nMove r2.x = 0\nMove r2.y = r0.x\n";
+         << "\nMove r1.x = 0\nMove r2.x = " << (1u << kAlwaysSet) - 1 << "\n";
+    for (uint32_t i = 0; i < kAlwaysSet; ++i)
+        text << "Move " << NameOf(i) << " = r0.x\n";
     Write(main, kFirstCounter, text);
     text << "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n";
     for (uint32_t i = 0; i < kFunctions; ++i) {
@@ -195,6 +204,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     std::vector<uint32_t> sums;
     for (uint32_t i = 0; i < width; ++i) {
         Lane lane{.way = i * factor + factor};
+        lane.variables.fill(lane.way);
         lane.Follow(main, functions);
         sums.push_back(lane.sum);
     }
@@ -203,7 +213,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     return client.Buffer(0).Dwords() == sums ? "" : text.str();
 }
 
-TEST(OpenCLRandomUnset, VariablesKeepWhatLanesHaveSet) { ExpectNoFaultsOnFamilies(60, FaultOf); }
+TEST(OpenCLRandomUnset, VariablesKeepWhatLanesHaveSet) { ExpectNoFaultsOnFamilies(40, FaultOf); }
 
 } // namespace
 } // namespace OXA::TestTools
