@@ -315,6 +315,76 @@ TEST(OpenCLCrowdedKernels, CasesInRoundsLeaveVariablesInTheirRegister)
         }
 }
 
+// A loop that all lanes go through together. Where its variable can't have the register that it begins in,
+// the switch within a case keeps that one: its other cases need no copies.
+TEST(OpenCLCrowdedKernels, InnerCasesLeaveVariablesInTheirRegister)
+{
+    const auto countBytes = [](RenderCoreFamily family, uint32_t innerCases) {
+        const auto writeEmpty = [](uint32_t count) {
+            std::string text;
+            for (uint32_t i = 0; i < count; ++i)
+                text += "Case " + std::to_string(100 + i) + "\nBreak\n";
+            return text;
+        };
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareConstantRegister(0);
+        client.kernel->DeclareConstantBuffer(0);
+        client.kernel->DeclareTemporaryRegisters(6);
+        client.Write(R"(
+            AddInt r2.x = c0.x, 9
+            Move r1.xy = r2.x
+            Move r3.x = c0.z
+            Move r4.x = c0.y
+            Loop
+                BreakConditional.Zero r4.x
+                AddInt r4.x = r4.x, -1
+                Switch r3.x
+                Case 6
+                    And r3.x = r3.x, 63
+                    Switch r3.x
+                    Case 5
+                        Move r1.x = r2.x
+                        Break
+                    EndSwitch
+                    Move r1.y = r3.x
+                    Break
+                Case 7
+                    Move r1.x = r1.y
+                    And r3.x = c0.x, 64
+                    If.NonZero r3.x
+                        If.NonZero r3.x
+                            Break
+                        EndIf
+                    EndIf
+                    Break
+                Case 11
+                    Move r1.x = r2.x
+                    Break
+                Case 21
+                    ShiftRightLogical r5.x = c0.x, 9
+                    Switch r5.x
+                    Case 5
+                        Move r1.x = r2.x
+                        Break
+                    )" +
+                     writeEmpty(innerCases) + "EndSwitch\nBreak\n" + writeEmpty(16) + R"(
+                EndSwitch
+            EndLoop
+            And r3.x = r1.x, 7
+            Move r3.x = cb0[r3.x].x
+            ShiftLeft r1.x = v0.x, 2
+            StoreRaw u0.x = r1.x, r3.x)");
+        EXPECT_TRUE(Ok(client.Compile()));
+        return client.code.size();
+    };
+    constexpr uint32_t kFew = 20, kMostBytes = 56; // of three instructions
+    for (const RenderCoreFamily family : TestTools::kFamilies)
+        EXPECT_LE(countBytes(family, 2 * kFew), countBytes(family, kFew) + kFew * kMostBytes)
+            << static_cast<int>(family);
+}
+
 // Lanes go from many places to one, each behind a write to a variable of its own. All components get the same
 // value. The other ways bring each variable as it is, which takes no copies there.
 TEST(OpenCLCrowdedKernels, GrowWithTheWaysToOnePlace)

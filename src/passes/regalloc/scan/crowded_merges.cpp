@@ -179,10 +179,15 @@ void CMergeWebs::AddToUsualValue(CIRPhi& phi)
     if (web == 0)
         return;
     if (!MayTakeResult(web, phi)) {
-        // Without those phis, which get copies of the value then.
-        web = webs_[web].count > 1 ? AddValue(*program_.chains.Definition(value), value) : 0;
-        if (web == 0 || !MayTakeResult(web, phi))
+        // Without those phis, which get copies of the value then, unless it can't take the result either.
+        const uint32_t shared = web;
+        web = webs_[shared].count > 1 ? AddValue(*program_.chains.Definition(value), value) : 0;
+        if (web == 0)
             return;
+        if (!MayTakeResult(web, phi)) {
+            Merge(status_, webOf_.SetAt(value, shared));
+            return;
+        }
     }
     // The copies aren't among its values, so that no others may join.
     webs_[web].count = kMostValues;
