@@ -16,6 +16,18 @@ using TestTools::Surface;
 constexpr uint32_t kLanes = 32;
 constexpr uint32_t kHalf = 1 << 28; // of what three shifts leave
 
+// How long the kernel gets, at that width and with so many registers.
+size_t CountBytes(RenderCoreFamily family, uint32_t width, uint32_t registers, const std::string& text)
+{
+    KernelClient client(family);
+    client.kernel->SetRequiredSimdWidth(width);
+    client.DeclareItems(kLanes);
+    client.kernel->DeclareTemporaryRegisters(registers);
+    client.Write(text);
+    EXPECT_TRUE(Ok(client.Compile()));
+    return client.code.size();
+}
+
 // What each round computes from r1, keeps, and then brings into r2.
 struct Crowd
 {
@@ -130,13 +142,7 @@ TEST(OpenCLCrowdedKernels, SpillWhatCallersKeep)
                           branch = "CompareUInt.Less r3.x = r1.x, r2.x\nIf.NonZero r3.x\n" + call + "EndIf\n";
         for (size_t at = 0; (at = text.find(call, at)) != std::string::npos; at += branch.size())
             text.replace(at, call.size(), branch);
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(8);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(500);
-        client.Write(text);
-        EXPECT_TRUE(Ok(client.Compile()));
-        return client.code.size();
+        return CountBytes(family, 8, 500, text);
     };
     for (const RenderCoreFamily family : TestTools::kFamilies) {
         const size_t withRoom = countBytes(family, 90), more = countBytes(family, 115);
@@ -228,13 +234,9 @@ TEST(OpenCLCrowdedKernels, EqualVariablesTakeNoCopiesInNestedCases)
                         name(changed) + ", r1.x\n" + (i + 1 == kCases ? "" : "Break\n");
             ends += "Break\nEndSwitch\n";
         }
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(8);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(kFirst + kVariables);
-        client.Write(text + ends + sum + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\nReturn\n");
-        EXPECT_TRUE(Ok(client.Compile()));
-        return client.code.size();
+        return CountBytes(family, 8, kFirst + kVariables,
+                          text + ends + sum +
+                              "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\nReturn\n");
     };
     for (const RenderCoreFamily family : TestTools::kFamilies)
         EXPECT_LE(countBytes(family, true), countBytes(family, false) * 5 / 4) << static_cast<int>(family);
@@ -252,14 +254,9 @@ TEST(OpenCLCrowdedKernels, CasesLeaveVariablesInTheirRegister)
                 (cases - i > changing ? ""
                                       : "MultiplyAddUInt r1.x = r1.x, r1.x, " + std::to_string(i) + "\n") +
                 "Break\n";
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(16);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(4);
-        client.Write(text + "EndSwitch\nShiftLeft r3.x = v0.x, 2\nAddInt r2.x = r1.x, v0.x\n"
-                            "StoreRaw u0.x = r3.x, r2.x\nReturn\n");
-        EXPECT_TRUE(Ok(client.Compile()));
-        return client.code.size();
+        return CountBytes(family, 16, 4,
+                          text + "EndSwitch\nShiftLeft r3.x = v0.x, 2\nAddInt r2.x = r1.x, v0.x\n"
+                                 "StoreRaw u0.x = r3.x, r2.x\nReturn\n");
     };
     constexpr uint32_t kMore = 20, kMostBytes = 40; // of two instructions
     for (const uint32_t changing : {6, 16})
@@ -296,14 +293,10 @@ TEST(OpenCLCrowdedKernels, CasesInRoundsLeaveVariablesInTheirRegister)
                 text += next() + "Break\n";
             text += "EndSwitch\nBreak\n";
         }
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(16);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(6);
-        client.Write(text + "EndSwitch\nEndLoop\nShiftLeft r3.x = v0.x, 2\n"
-                            "MultiplyAddUInt r1.x = r1.x, 3, r5.x\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
-        EXPECT_TRUE(Ok(client.Compile()));
-        return client.code.size();
+        return CountBytes(family, 16, 6,
+                          text +
+                              "EndSwitch\nEndLoop\nShiftLeft r3.x = v0.x, 2\n"
+                              "MultiplyAddUInt r1.x = r1.x, 3, r5.x\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
     };
     constexpr uint32_t kMostBytes = 40; // of two instructions
     for (const Cases& few : {Cases{14, 6, 20, false}, Cases{20, 1, 20, true}})
@@ -407,15 +400,11 @@ TEST(OpenCLCrowdedKernels, GrowWithTheWaysToOnePlace)
                     " = r1, " + value + "\n" + shape.leave;
             sum += "AddFloat r2 = r2, " + variable + "\n";
         }
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(16);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(500);
-        client.Write(text + shape.end + sum +
-                     "AddFloat r2.x = r2.x, r2.y\nAddFloat r2.x = r2.x, r2.z\nAddFloat r2.x = r2.x, r2.w\n"
-                     "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\n");
-        EXPECT_TRUE(Ok(client.Compile()));
-        return client.code.size();
+        return CountBytes(
+            family, 16, 500,
+            text + shape.end + sum +
+                "AddFloat r2.x = r2.x, r2.y\nAddFloat r2.x = r2.x, r2.z\nAddFloat r2.x = r2.x, r2.w\n"
+                "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r2.x\n");
     };
     for (const Shape& shape : kShapes)
         for (const RenderCoreFamily family : TestTools::kFamilies)
