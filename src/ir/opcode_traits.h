@@ -89,7 +89,8 @@ struct SIROpcodeTraits
     constexpr bool Has(IRTrait trait) const { return (traits & BitOf(trait)) != 0; }
 };
 
-// By opcode. One without a row has no name and no traits.
+// By opcode. One without a row has no name and no traits. Numbers behind the table never get here:
+// CreateInstruction refuses them.
 extern const std::array<SIROpcodeTraits, kIROpcodeCount> kOpcodeTraits;
 
 inline const SIROpcodeTraits& TraitsOf(IROpcode opcode)
