@@ -3,7 +3,7 @@
 
 #include "driver/packing.h"
 #include "ilrewrite/inlining.h"
-#include "passes/regalloc/scan/merge_limits.h"
+#include "passes/base/merge_limits.h"
 #include "shared/environment.h"
 #include "shared/kernel/noise.h"
 #include "shared/platform.h"

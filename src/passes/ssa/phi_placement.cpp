@@ -3,8 +3,8 @@
 #include "ir/program/translation_context.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/operand_registers.h"
+#include "passes/base/merge_limits.h"
 #include "passes/base/program_walks.h"
-#include "passes/regalloc/scan/merge_limits.h"
 #include "support/word_set.h"
 
 #include <algorithm>

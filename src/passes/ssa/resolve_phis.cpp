@@ -1,8 +1,8 @@
 #include "passes/ssa/resolve_phis.h"
 
 #include "il/functions.h"
+#include "passes/base/merge_limits.h"
 #include "passes/base/program_walks.h"
-#include "passes/regalloc/scan/merge_limits.h"
 
 #include <algorithm>
 
@@ -153,32 +153,32 @@ void CResolvePhisPass::DeclareResult(CIRPhi& phi)
 // variables are spared.
 void CResolvePhisPass::DeclareMissingValues(CIRPhi& phi)
 {
-    const BlockEdges& predecessors = phi.block->predecessors;
     // Maybe thousands, which the chains learn at once.
     missingWays_.Clear();
     Check(phi.ListWays(ways_));
-    for (uint32_t i = 0; i < ways_.Size(); ++i)
-        if (!chains.Definition(ways_[i].reg))
-            Check(missingWays_.PushBack(i));
+    for (uint32_t way = 0; way < ways_.Size(); ++way)
+        if (!chains.Definition(ways_[way].reg))
+            Check(missingWays_.PushBack(way));
     if (missingWays_.Empty() || !Ok(Status()))
         return;
     const bool isShared =
         missingWays_.Size() > SMergeLimits::mostWays && missing_ > SMergeLimits::MostOnWays();
     CBasicBlock* const ahead = isShared ? phi.block->ImmediateDominator() : nullptr;
     uint32_t shared = 0; // the register that is declared there
+    const auto declareAt = [&](CBasicBlock& block, CIRInstruction* place) {
+        return DeclareUndefinedRegister(phi, 0, block, place); // all sources are alike
+    };
+    const BlockEdges& predecessors = phi.block->predecessors;
+    CBasicBlock& start = *program.functions[0]->flowGraph->entry;
     chains.Unregister(phi);
-    for (const uint32_t i : missingWays_) {
-        const bool isAtEdge = i < predecessors.Size();
-        if (isAtEdge && shared != 0) {
-            ways_[i].reg = shared;
-            continue;
-        }
-        CBasicBlock& edge = isAtEdge ? *predecessors[i] : *program.functions[0]->flowGraph->entry;
-        CBasicBlock& block = isAtEdge && ahead ? *ahead : edge;
-        CIRInstruction* place = isAtEdge ? block.FindEndPlace() : block.FindFirstNonLeadingInstruction(true);
-        ways_[i].reg = DeclareUndefinedRegister(phi, 0, block, place); // all sources are alike
-        if (isAtEdge && ahead)
-            shared = ways_[i].reg;
+    for (const uint32_t way : missingWays_) {
+        uint32_t& reg = ways_[way].reg;
+        if (way >= predecessors.Size()) // from a call of the function that the phi begins
+            reg = declareAt(start, start.FindFirstNonLeadingInstruction(true));
+        else if (!ahead)
+            reg = declareAt(*predecessors[way], predecessors[way]->FindEndPlace());
+        else
+            reg = shared = shared != 0 ? shared : declareAt(*ahead, ahead->FindEndPlace());
     }
     Check(phi.SetWays(ways_));
     Check(chains.Register(phi));

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "passes/analysis/register_pressure.h"
-#include "passes/regalloc/scan/merge_limits.h"
+#include "passes/base/merge_limits.h"
 
 namespace OXA {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ir/program/ir_program.h"
-#include "passes/regalloc/scan/merge_limits.h"
+#include "passes/base/merge_limits.h"
 #include "support/bit_set.h"
 #include "support/sparse_set.h"
 
