@@ -58,8 +58,8 @@ bool ShareWay(const CIRInstruction& phi, const CIRInstruction& other)
     });
 }
 
-// Whether another phi of the same block hands its value to the next round's. That one keeps the register
-// then.
+// Whether the next round of a loop gets what it begins with from another phi of this block. The variable
+// keeps its register for that one then.
 bool IsFollowedByOther(const CIRProgram& program, const CIRInstruction& begun, const CIRPhi& phi)
 {
     return !CMergeWebs::IsCrowded(*begun.block) &&
@@ -68,6 +68,15 @@ bool IsFollowedByOther(const CIRProgram& program, const CIRInstruction& begun, c
                    source.IsRegister() ? program.chains.Definition(source.reg) : nullptr;
                return next && next != &phi && next->IsPhi() && next->block == phi.block;
            });
+}
+
+// Whether the phi's result could have the register of this value, if nothing else needs that.
+bool SuitsResult(const CIRProgram& program, const CIRInstruction& value, const CIRPhi& phi)
+{
+    if (!value.block || value.block->graph != phi.block->graph)
+        return false;
+    return value.IsPhi() ? !ShareWay(value, phi) && !IsFollowedByOther(program, value, phi)
+                         : IsPlainComputation(value) && IsWrittenLike(value, phi);
 }
 
 } // namespace
@@ -235,14 +244,8 @@ uint32_t CMergeWebs::FindValueToCopy(const CIRPhi& phi, CSparseSet& taken)
         const CIRInstruction* const definition = program_.chains.Definition(value);
         if (!definition || reads_.behindCalls.Test(value) || reads_.byOneMerge.Test(value))
             return false;
-        const bool isFree = !taken.Contains(value) && !ArrivingIn(*phi.block).TestBit(value);
-        const bool isWrittenHere = definition->block && definition->block->graph == phi.block->graph;
-        const bool isPlain =
-            isWrittenHere &&
-            (definition->IsPhi()
-                 ? !ShareWay(*definition, phi) && !IsFollowedByOther(program_, *definition, phi)
-                 : (IsPlainComputation(*definition) && IsWrittenLike(*definition, phi)));
-        return !isFree || !isPlain || !hasFew;
+        const bool isTaken = taken.Contains(value) || ArrivingIn(*phi.block).TestBit(value);
+        return !hasFew || isTaken || !SuitsResult(program_, *definition, phi);
     };
     const uint32_t usual = FindUsualValue(phi);
     if (usual != 0 && needsCopy(usual))

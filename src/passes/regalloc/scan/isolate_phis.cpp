@@ -26,8 +26,8 @@ std::optional<uint32_t> FindLoadedBits(const CIRInstruction* definition)
     return definition->Source(0).Immediate();
 }
 
-// From where on a function may copy a value. Inputs and those of its callers are there when it begins, and
-// what nothing writes is nowhere.
+// The block from which on a function may copy a value: that which writes it, or its start. Inputs and what
+// callers wrote are there by then, and for a variable that nothing sets any place will do.
 const CBasicBlock& FirstBlockOf(const CIRInstruction& definition, const CFlowGraph& graph)
 {
     const bool isWrittenHere =
@@ -205,8 +205,7 @@ CBasicBlock* CIsolatePhisPass::FindBlockAhead(const CIRPhi& phi, uint32_t value)
 
 // Variables that start with the same value share its register, which arrives from hundreds of cases at the
 // phis of all of them. One copy for each phi, in front of the cases, takes the place of one in every case. So
-// does one declaration for a variable that the cases leave unset.
-// Returns whether there are any.
+// does one declaration for a variable that the cases leave unset. Returns whether there are any.
 bool CIsolatePhisPass::CopyAheadOf(CBasicBlock& block)
 {
     if (!CMergeWebs::IsCrowded(block))
@@ -384,9 +383,9 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
         if (!source.IsRegister() || webs.Join(phi, i))
             continue;
         SValueApart value{.phi = &phi, .way = i, .last = i, .value = source.reg, .copy = 0};
-        // Names for all of a thousand breaks would take time and memory. Isolate asks again for the way from
-        // the code in front.
-        if (!webs.Has(phi) && apart_.Size() != first && LeavesBehind(apart_.Back(), value) &&
+        // Names for all of a thousand breaks would take time and memory. CopyOnWays asks again for the way
+        // from the code in front.
+        if (!webs.Has(phi) && apart_.Size() != first && SharesCopy(apart_.Back(), value) &&
             block.predecessors[apart_.Back().way] != block.previous) {
             apart_.Back().last = i;
             continue;
@@ -397,9 +396,9 @@ void CIsolatePhisPass::FindValuesApart(CIRPhi& phi, CMergeWebs& webs)
     }
 }
 
-// Whether the copy for the source before serves this one as well: a value often arrives from several breaks
-// of a loop, each right behind the other.
-bool CIsolatePhisPass::LeavesBehind(const SValueApart& before, const SValueApart& value)
+// Whether the copy for the way before serves this one as well: a value often arrives from several breaks of a
+// loop, each right behind the other.
+bool CIsolatePhisPass::SharesCopy(const SValueApart& before, const SValueApart& value)
 {
     const CBasicBlock& first = *value.phi->block->predecessors[before.last];
     const CBasicBlock& next = *value.phi->block->predecessors[value.way];
@@ -424,11 +423,23 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
     }
     const bool keepsPlace = KeepsPlace(phi, webs);
     chains.Unregister(phi);
+    if (!apart.empty())
+        CopyOnWays(phi, apart, webs);
+    if (!keepsPlace)
+        phi.Destination(0).reg = program.NewRegister();
+    Check(chains.Register(phi));
+    if (!keepsPlace)
+        InsertCopy(phi, block, FindPlaceBehindPhis(block), result, phi.Destination(0).reg);
+}
+
+void CIsolatePhisPass::CopyOnWays(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs)
+{
+    const CBasicBlock& block = *phi.block;
     // Of all ways into a block, that from the code in front of it comes first, but it lies behind the others:
     // the copy for the last of them may serve it.
-    if (!apart.empty() && block.predecessors[apart.front().way] == block.previous)
+    if (block.predecessors[apart.front().way] == block.previous)
         std::ranges::rotate(apart, apart.begin() + 1);
-    const bool isShared = !apart.empty() && phi.SharesSources();
+    const bool isShared = phi.SharesSources();
     if (isShared)
         Check(phi.ListWays(ways_));
     const std::span<SIRSource> ways = isShared ? std::span(ways_.begin(), ways_.Size()) : phi.AllSources();
@@ -437,7 +448,7 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
         const uint32_t own = value.copy;
         if (webs.Has(phi))
             value.copy = webs.FindFirstCopy(phi, value.way, own);
-        else if (before && LeavesBehind(*before, value))
+        else if (before && SharesCopy(*before, value))
             value.copy = before->copy;
         for (uint32_t i = value.way; i <= value.last && Ok(Status()); ++i)
             if (ways[i].IsRegister())
@@ -448,11 +459,6 @@ void CIsolatePhisPass::Isolate(CIRPhi& phi, std::span<SValueApart> apart, const 
     }
     if (isShared && Ok(Status()))
         Check(phi.SetWays(ways_));
-    if (!keepsPlace)
-        phi.Destination(0).reg = program.NewRegister();
-    Check(chains.Register(phi));
-    if (!keepsPlace)
-        InsertCopy(phi, block, FindPlaceBehindPhis(block), result, phi.Destination(0).reg);
 }
 
 // Copies for earlier phis stand there already, and the next one goes in front of them.
@@ -590,24 +596,28 @@ void CIsolatePhisPass::LoadForPhi(const CIRInstruction& phi, CBasicBlock& block,
     Check(block.InsertInstructionBefore(place, std::move(load)));
 }
 
+// Where the value was never written, as at early returns, any will do. The declaration stands for a copy: it
+// names the same channels, for the phi to share its register.
+void CIsolatePhisPass::DeclareForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
+                                     uint32_t to, IROpcode opcode)
+{
+    CIRInstruction* const declaration =
+        block.InsertDeclarationBefore(place, to, phi.Destination(0).span, opcode);
+    if (!Check(SuccessIf(declaration != nullptr, ErrorCode::OutOfMemory)))
+        return;
+    declaration->width = static_cast<uint8_t>(CopyWidth(program, phi));
+    declaration->Destination(0).packing = phi.Destination(0).packing;
+    declaration->Destination(0).halfStride = phi.Destination(0).halfStride;
+    ServeLike(phi, *declaration);
+}
+
 void CIsolatePhisPass::InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place,
                                   uint32_t to, uint32_t from)
 {
     CountChange();
-    // Where the value was never written, as at early returns, any will do. The declaration stands for a copy:
-    // it names the same channels, for the phi to share its register.
     const CIRInstruction* const definition = chains.Definition(from);
-    if (definition && definition->Has(IRTrait::Undefined)) {
-        CIRInstruction* const declaration =
-            block.InsertDeclarationBefore(place, to, phi.Destination(0).span, definition->opcode);
-        if (!Check(SuccessIf(declaration != nullptr, ErrorCode::OutOfMemory)))
-            return;
-        declaration->width = static_cast<uint8_t>(CopyWidth(program, phi));
-        declaration->Destination(0).packing = phi.Destination(0).packing;
-        declaration->Destination(0).halfStride = phi.Destination(0).halfStride;
-        ServeLike(phi, *declaration);
-        return;
-    }
+    if (definition && definition->Has(IRTrait::Undefined))
+        return DeclareForPhi(phi, block, place, to, definition->opcode);
     const std::optional<uint32_t> constant = FindLoadedBits(definition);
     if (constant && phi.opcode == IROpcode::Phi && !phi.Destination(0).IsPacked() && OnlyFeedsPhis(from))
         return LoadForPhi(phi, block, place, to, *constant);

@@ -68,9 +68,11 @@ private:
     bool LeavesLoopInParts(const CIRInstruction& ir) const;
     void CopyFlags(CIRInstruction& ir);
     void FindValuesApart(CIRPhi& phi, CMergeWebs& webs);
-    static bool LeavesBehind(const SValueApart& before, const SValueApart& value);
+    static bool SharesCopy(const SValueApart& before, const SValueApart& value);
     static bool KeepsPlace(const CIRPhi& phi, const CMergeWebs& webs);
     void Isolate(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs);
+    // Inserts the copies that a phi needs on these ways, and lets it read them.
+    void CopyOnWays(CIRPhi& phi, std::span<SValueApart> apart, const CMergeWebs& webs);
     void VisitCalls(const CIRFunction& function);
     // Copies the arguments of a call for the phis at the start of its function.
     void IsolateArguments(CIRSubroutine& call, const CIRFunction& callee);
@@ -80,6 +82,8 @@ private:
     bool OnlyFeedsPhis(uint32_t constant);
     void LoadForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t constant);
+    void DeclareForPhi(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
+                       IROpcode opcode);
     // Copies a value to a register of the phi, or from there.
     void InsertCopy(const CIRInstruction& phi, CBasicBlock& block, CIRInstruction* place, uint32_t to,
                     uint32_t from);
