@@ -364,7 +364,8 @@ void CSeparateWordsPass::Judge()
 
 // --- The words of these values
 
-RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode opcode, uint32_t reg) const
+RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode opcode, uint32_t reg,
+                                                   std::initializer_list<SIRSource> sources) const
 {
     const CIRInstruction& ir = *value.definition;
     const uint32_t span = ir.Destination(0).span / 2u;
@@ -375,6 +376,7 @@ RefPtr<CIRInstruction> CSeparateWordsPass::Compute(const Value& value, IROpcode 
         word->Destination(0).reg = reg;
         if (TraitsOf(opcode).Has(IRTrait::LikeResult))
             word->Destination(0).type = IRDataType::U32;
+        std::ranges::copy(sources, word->AllSources().begin());
     }
     return word;
 }
@@ -392,12 +394,8 @@ SIRSource CSeparateWordsPass::Add(Value& value, uint32_t word, IROpcode opcode,
 {
     const bool isNew = value.words[word].reg == 0;
     const SIRSource result = NameWord(value, word);
-    if (isNew) {
-        RefPtr<CIRInstruction> added = Compute(value, opcode, result.reg);
-        if (added)
-            std::ranges::copy(sources, added->AllSources().begin());
-        InsertAt(value, std::move(added));
-    }
+    if (isNew)
+        InsertAt(value, Compute(value, opcode, result.reg, sources));
     return result;
 }
 
@@ -442,44 +440,59 @@ SIRSource CSeparateWordsPass::RegisterOf(const SIRSource& source, uint32_t word)
     return read.IsRegister() ? read : Add(*Find(source.reg), word, ScalarMove, {read});
 }
 
+RefPtr<CIRInstruction> CSeparateWordsPass::MergeWord(const Value& value, uint32_t word)
+{
+    const CIRInstruction& phi = *value.definition;
+    RefPtr<CIRInstruction> part = phi.Clone();
+    if (!part)
+        return part;
+    As<CIRPhi>(*part).SetSpan(phi.Destination(0).span / 2);
+    part->Destination(0).reg = value.words[word].reg;
+    part->Destination(0).type = IRDataType::U32;
+    for (uint32_t i = 0; i < phi.SourceCount(); ++i)
+        part->Source(i) = RegisterOf(phi.Source(i), word);
+    return part;
+}
+
+// Constants are shifted here.
+RefPtr<CIRInstruction> CSeparateWordsPass::ShiftWord(const Value& value, const Word& word)
+{
+    const SIRSource shifted = WordOf(value.definition->Source(0), word.from);
+    if (!shifted.isImmediate)
+        return Compute(value, word.opcode, word.reg, {shifted, ImmediateSource(word.count)});
+    const uint32_t bits = Shift(word.opcode, shifted.Immediate(), word.count);
+    return Compute(value, ScalarMove, word.reg, {ImmediateSource(bits)});
+}
+
+RefPtr<CIRInstruction> CSeparateWordsPass::ComputeWord(const Value& value, const Word& word)
+{
+    const CIRInstruction& ir = *value.definition;
+    SIRSource first = WordOf(ir.Source(0), word.from);
+    if (ir.SourceCount() == 1)
+        return Compute(value, word.opcode, word.reg, {first});
+    SIRSource second = WordOf(ir.Source(1), word.from);
+    // Native instructions take one constant, and that behind a register.
+    const bool isCommutative = TraitsOf(word.opcode).Has(IRTrait::Commutative);
+    if (first.isImmediate && !ir.Source(0).isImmediate && (second.isImmediate || !isCommutative))
+        first = RegisterOf(ir.Source(0), word.from);
+    else if (first.isImmediate && second.isImmediate)
+        second = RegisterOf(ir.Source(1), word.from);
+    if (first.isImmediate && isCommutative)
+        std::swap(first, second);
+    return Compute(value, word.opcode, word.reg, {first, second});
+}
+
 void CSeparateWordsPass::Separate(Value& value)
 {
     CIRInstruction& ir = *value.definition;
     for (uint32_t word = 0; word < 2 && Ok(Status()); ++word) {
         if (!(LiveWords(value) >> word & 1))
             continue;
-        const SIRSource result = WordOf(value, word);
-        const Word computed = value.words[word];
-        RefPtr<CIRInstruction> part = ir.IsPhi() ? ir.Clone() : Compute(value, computed.opcode, result.reg);
-        if (!Check(SuccessIf(static_cast<bool>(part), ErrorCode::OutOfMemory)))
-            return;
-        if (ir.IsPhi()) {
-            As<CIRPhi>(*part).SetSpan(result.span);
-            part->Destination(0).reg = result.reg;
-            part->Destination(0).type = IRDataType::U32;
-        }
-        const bool isShift = IsShift(FindOperation(ir)->rule);
-        for (uint32_t i = 0; i < (isShift ? 1 : ir.SourceCount()); ++i)
-            part->Source(i) =
-                ir.IsPhi() ? RegisterOf(ir.Source(i), word) : WordOf(ir.Source(i), computed.from);
-        const bool isKnown = part->Source(0).isImmediate;
-        if (isShift && isKnown) {
-            const uint32_t bits = part->Source(0).Immediate();
-            part = Compute(value, ScalarMove, result.reg);
-            if (part)
-                part->Source(0) = ImmediateSource(Shift(computed.opcode, bits, computed.count));
-        } else if (isShift) {
-            part->Source(1) = ImmediateSource(computed.count);
-        } else if (part->SourceCount() == 2 && isKnown) {
-            // Native instructions take one constant, and that behind a register.
-            if (!ir.Source(0).isImmediate && (part->Source(1).isImmediate || !part->IsCommutative()))
-                part->Source(0) = RegisterOf(ir.Source(0), computed.from);
-            else if (part->Source(1).isImmediate)
-                part->Source(1) = RegisterOf(ir.Source(1), computed.from);
-            if (part->Source(0).isImmediate && part->IsCommutative())
-                std::swap(part->Source(0), part->Source(1));
-        }
-        InsertBefore(ir, std::move(part));
+        NameWord(value, word);
+        const Word& computed = value.words[word];
+        InsertBefore(ir, ir.IsPhi()                         ? MergeWord(value, word)
+                         : IsShift(FindOperation(ir)->rule) ? ShiftWord(value, computed)
+                                                            : ComputeWord(value, computed));
     }
 }
 
@@ -500,9 +513,8 @@ void CSeparateWordsPass::Join(Value& value)
 {
     CIRInstruction& ir = *value.definition;
     if (value.isReadWhole) {
-        RefPtr<CIRInstruction> join = Compute(value, ScalarPack64, ir.Destination(0).reg);
-        for (uint32_t word = 0; word < 2 && join; ++word)
-            join->Source(word) = WordOf(value, word);
+        RefPtr<CIRInstruction> join =
+            Compute(value, ScalarPack64, ir.Destination(0).reg, {WordOf(value, 0), WordOf(value, 1)});
         for (uint32_t i = 1; join && i < join->DestinationCount(); ++i)
             join->Destination(i).reg = NewRegister();
         InsertAt(value, std::move(join));

@@ -83,7 +83,12 @@ private:
     SIRSource RegisterOf(const SIRSource& source, uint32_t word);
     SIRSource NameWord(Value& value, uint32_t word);
     SIRSource Add(Value& value, uint32_t word, IROpcode opcode, std::initializer_list<SIRSource> sources);
-    RefPtr<CIRInstruction> Compute(const Value& value, IROpcode opcode, uint32_t reg) const;
+    // These create what computes a word that has its register.
+    RefPtr<CIRInstruction> MergeWord(const Value& value, uint32_t word);
+    RefPtr<CIRInstruction> ShiftWord(const Value& value, const Word& word);
+    RefPtr<CIRInstruction> ComputeWord(const Value& value, const Word& word);
+    RefPtr<CIRInstruction> Compute(const Value& value, IROpcode opcode, uint32_t reg,
+                                   std::initializer_list<SIRSource> sources) const;
     void InsertAt(const Value& value, RefPtr<CIRInstruction> added);
 
     const WordRound round_;
