@@ -234,6 +234,21 @@ private:
     HashMap<uint64_t, Site> places_; // by interface and method
 };
 
+// How many instructions the calls of a function copy. Each body takes further copies along, of `growth`
+// instructions.
+ErrorCode CountCopied(SShaderILState& program, CShaderILFunction& caller, const Array<uint64_t>& growth,
+                      uint64_t& copied)
+{
+    copied = 0;
+    return ForEachInstruction(caller, [&](const CShaderInstruction& il) {
+        if (il.GetHeader().opcode != Op::InterfaceCall)
+            return ErrorCode::Success;
+        return ForEachBody(program, il, [&](const CShaderILFunction& body) {
+            copied += body.Length() + growth.Get(body.Index());
+        });
+    });
+}
+
 // Gigabytes would go before the compile ends in any other way. Copies have copies of what they call: a few
 // functions that call others twice each may have millions of them.
 ErrorCode CheckCopies(SShaderILState& program)
@@ -244,17 +259,11 @@ ErrorCode CheckCopies(SShaderILState& program)
     });
     std::ranges::sort(callers, {}, [](const CShaderILFunction* f) { return f->Calls().depthBelow; });
 
-    Array<uint64_t> growth; // of each body, by the copies that it takes along
-    uint64_t copied = 0;    // instructions
+    Array<uint64_t> growth; // by body
+    uint64_t copied = 0;    // of all functions that stay where they are
     for (CShaderILFunction* caller : callers) {
         uint64_t own = 0;
-        Merge(status, ForEachInstruction(*caller, [&](const CShaderInstruction& il) {
-                  return il.GetHeader().opcode != Op::InterfaceCall
-                             ? ErrorCode::Success
-                             : ForEachBody(program, il, [&](CShaderILFunction& body) {
-                                   own += body.Length() + growth.Get(body.Index());
-                               });
-              }));
+        Merge(status, CountCopied(program, *caller, growth, own));
         // One that may come back to itself is copied nowhere: calls of it fail later.
         if (caller->Kind() == ILFunctionKind::InterfaceBody && !caller->Calls().recursive)
             Merge(status, growth.SetAt(caller->Index(), own));
