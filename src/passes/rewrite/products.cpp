@@ -111,7 +111,7 @@ bool FoldRepeatedAddend(CRewritePass& pass, CIRInstruction& sum)
     return false;
 }
 
-// The same where the product and the sum are one operation already.
+// a * c + a is a * (c + 1) also where one operation does both.
 bool FoldAddendOfProduct(CRewritePass& pass, CIRInstruction& sum)
 {
     for (uint32_t i = 0; i < 2 && !sum.IsPredicated() && sum.ExtraDestinationCount() == 0; ++i) {
@@ -324,7 +324,7 @@ bool SelectByWeight(CRewritePass& pass, CIRInstruction& sum)
     return false;
 }
 
-// So does an interpolation between x and y.
+// An interpolation between x and y selects one of them by such a flag, too.
 bool SelectEnd(CRewritePass& pass, CIRInstruction& ir)
 {
     const std::optional<Weight> weight = ir.IsPredicated() ? std::nullopt : FindWeight(pass, ir, 0);
@@ -530,10 +530,20 @@ float Combine(const CIRInstruction& ir, const SharedOperands& operands)
     return ir.opcode == ScalarAdd ? a + b : a * b;
 }
 
+// Where the first of the members' users stands; null if that is far away.
+CIRInstruction* FindFirstUser(const CIRInstruction& first, std::span<const SharedOperands::Member> members)
+{
+    constexpr uint32_t kFarthest = 64;
+    CIRInstruction* place = first.next;
+    for (uint32_t i = 0; i < kFarthest && place; ++i, place = place->next)
+        if (std::ranges::find(members, place, &SharedOperands::Member::user) != members.end())
+            return place;
+    return nullptr;
+}
+
 // (x * a) * b and (y * a) * b need a * b only once. Sums likewise.
 bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
 {
-    constexpr uint32_t kFarthestUser = 64;
     SharedOperands found = FindSharedOperands(pass, first, 0);
     if (found.count < 2)
         found = FindSharedOperands(pass, first, 1);
@@ -541,16 +551,11 @@ bool FactorSharedOperand(CRewritePass& pass, CIRInstruction& first)
         return false;
     const bool areConstant = found.inner.isImmediate && found.outer.isImmediate;
     const float constant = areConstant ? Combine(first, found) : 1;
-    // x * a may have a place among floats, and a * b none.
+    // a * b may be too large or too small for a float where x * a isn't.
     if (first.opcode == ScalarAdd ? !std::isfinite(constant) : !std::isnormal(constant))
         return false;
     const std::span members(found.members.data(), found.count);
-    CIRInstruction* place = first.next;
-    for (uint32_t i = 0;
-         place && std::ranges::find(members, place, &SharedOperands::Member::user) == members.end();
-         place = place->next)
-        if (++i == kFarthestUser)
-            return false;
+    CIRInstruction* const place = FindFirstUser(first, members);
     if (!place)
         return false;
     const SIRSource joined =
