@@ -174,7 +174,7 @@ public:
     {
         SetSrcRegFile(source, file);
         SetSrcRegType(source, type);
-        PutSource(NativeFields::kSourceRegion, source, RegionOfSize(1));
+        PutSource(NativeFields::kSourceRegion, source, RegionOfSize());
         PlaceSource(source, reg, GetDataTypeSize(type, element));
     }
     void SetSource0Arf(uint32_t reg, uint32_t subregisterBytes)
@@ -197,7 +197,7 @@ public:
                            NativeType type)
     {
         if (mode_ == AccessMode::Align1)
-            PutSource(NativeFields::kSourceRegion, source, RegionOfSize(1));
+            PutSource(NativeFields::kSourceRegion, source, RegionOfSize());
         else
             PutSource(NativeFields::kSourceVerticalStride, source, VerticalStride::Elements8);
         SetSrcRegFile(source, file);
@@ -365,14 +365,11 @@ private:
         Put(fields.address, addressElement);
     }
 
-    // Rows of up to eight elements, the stride between elements being 1, 2 or 4; one channel reads
-    // one element.
-    uint32_t RegionOfSize(uint32_t stride) const
+    // Rows of up to eight elements that lie side by side; one channel reads one element.
+    uint32_t RegionOfSize() const
     {
         constexpr uint16_t kPackedRegions[] = {0, 0x45, 0x69, 0x8d, 0x8d, 0x8d, 0, 0};
-        constexpr uint32_t kDoubledStrides = 0x21; // both stride codes grow by one
-        const uint32_t region = kPackedRegions[Get(NativeFields::kExecutionSize)];
-        return region ? region + std::countr_zero(stride) * kDoubledStrides : 0;
+        return kPackedRegions[Get(NativeFields::kExecutionSize)];
     }
 
     static constexpr ThreeSourceType TypeCode3Src(NativeType type)

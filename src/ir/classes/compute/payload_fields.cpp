@@ -67,8 +67,7 @@ void PutField(EmitContext& code, const FieldRow& row, uint32_t source)
 }
 
 // Two immediates choose among fields of three results: one value, or two or four that take turns.
-void SelectField(EmitContext& code, Field single, Field pair, uint32_t pairStep, Field quad,
-                 uint32_t pairsInNext)
+void SelectField(EmitContext& code, Field single, Field pair, Field quad, uint32_t pairsInNext)
 {
     const SIRSource &selector = code.ir.Source(3), &choice = code.ir.Source(4);
     if (!code.Require(selector.isImmediate && choice.isImmediate))
@@ -81,7 +80,7 @@ void SelectField(EmitContext& code, Field single, Field pair, uint32_t pairStep,
         break;
     case 1:
     case 2:
-        pair.element = static_cast<uint8_t>(pair.element + pairStep * (selector.Immediate() - 1));
+        pair.element = static_cast<uint8_t>(pair.element + 2 * (selector.Immediate() - 1));
         value = At(code, first + pairsInNext, pair).Rows(0, 2, 1);
         break;
     default:
@@ -109,13 +108,13 @@ void EmitFieldNibble(EmitContext& code)
 void EmitSelectFieldDword(EmitContext& code)
 {
     constexpr NativeType kType = NativeType::U32;
-    SelectField(code, {1, 5, kType}, {0, 0, kType}, 2, {0, 4, kType}, 1);
+    SelectField(code, {1, 5, kType}, {0, 0, kType}, {0, 4, kType}, 1);
 }
 
 void EmitSelectFieldWord(EmitContext& code)
 {
     constexpr NativeType kType = NativeType::U16;
-    SelectField(code, {1, 8, kType}, {1, 0, kType}, 2, {1, 4, kType}, 0);
+    SelectField(code, {1, 8, kType}, {1, 0, kType}, {1, 4, kType}, 0);
 }
 
 // The values of all channels, eight or sixteen of them.

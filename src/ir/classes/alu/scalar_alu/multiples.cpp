@@ -33,10 +33,10 @@ bool GivesMultiple(const CIRInstruction& ir, uint32_t divisor, const CDynamicBit
     case ScalarMaximumU32:
     case ScalarMinimumS32:
     case ScalarMinimumU32:
-        break;
+    // Of floats, these change all of a denormal or nothing of the low bits.
     case ScalarMove:
     case ScalarSelect:
-        break; // floats lose all of a denormal or nothing of their low bits
+        break;
     case ScalarAnd:
     case ScalarMultiplyWideS32:
     case ScalarMultiplyWideU32:

@@ -45,7 +45,7 @@ constexpr SIROperandLayout kLayouts[] = {
     {ScalarInsertElement, {1}, {1, kNoRegister, 1}, PredicateSource::Never},
     {ScalarScratchHeader, {1}, {1}, PredicateSource::Never},
     {ScalarPrefixSum, kOneValue, kOneValue, PredicateSource::Never},
-    // The last source, or the one before an immediate, is a header with a mask.
+    // The last source is a header with a mask.
     {ScalarPrefixSumMasked, kTwoValues, {kValue, kValue, 1}, PredicateSource::Never},
     {ScalarOffsetUpdate, kOneValue, kThreeValues, PredicateSource::Never},
     {{ScalarReadFixedRegister, ScalarReadControlRegister}, kOneValue, {kNoRegister}, PredicateSource::Never},

@@ -206,8 +206,7 @@ RefPtr<CIRInstruction> CIRTransfer::Widened() const
 }
 
 // Registers of a list that the creator names one by one, behind the first sources.
-ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count,
-                                  uint32_t span)
+ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t registers, uint32_t count)
 {
     const auto sources = static_cast<uint16_t>(row.sources.count + count);
     if (sources != row.sources.count + count)
@@ -217,8 +216,7 @@ ErrorCode CIRTransfer::LayOutList(const SIROperandLayout& row, uint32_t register
         return status;
     Destination(0).span = row.destinations.spans[0].Registers(registers);
     for (uint32_t i = 0; i < sources; ++i)
-        Source(i).span =
-            i < row.sources.count ? row.sources.spans[i].Registers(registers) : static_cast<uint8_t>(span);
+        Source(i).span = i < row.sources.count ? row.sources.spans[i].Registers(registers) : uint8_t{1};
     return status;
 }
 
@@ -254,10 +252,10 @@ ErrorCode CIRTransfer::Initialize(const SIRArguments& arguments)
     case AddressTableRead:
         row.destinations = {1};
         row.sources = {1, array, kValue};
-        return LayOutList(row, registers, arguments.sources, 1);
+        return LayOutList(row, registers, arguments.sources);
     case AddressTableBuild:
         row.destinations = {array};
-        return LayOutList(row, registers, arguments.sources, 1);
+        return LayOutList(row, registers, arguments.sources);
     default:
         break;
     }

@@ -100,8 +100,7 @@ public:
 
 private:
     ErrorCode LayOut(const SIROperandLayout& row, uint32_t registersPerValue = 1);
-    ErrorCode LayOutList(const SIROperandLayout& row, uint32_t registersPerValue, uint32_t count,
-                         uint32_t span);
+    ErrorCode LayOutList(const SIROperandLayout& row, uint32_t registersPerValue, uint32_t count);
     ErrorCode LayOutMessage(uint32_t registersPerValue);
     bool SendsOffsetsAsTheyAre() const;
 };
