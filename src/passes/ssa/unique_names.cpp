@@ -310,7 +310,8 @@ void CUniqueNamesPass::SetArrivals(CIRPhi& phi, uint32_t ways)
         SIRSource source = unset;
         source.reg = arrival.reg;
         source.packing = arrival.packing;
-        Check(CIRPhi::AddArrival(sources_, source, way = arrival.past));
+        way = arrival.past;
+        Check(CIRPhi::AddArrival(sources_, source, way));
     }
     if (way != ways)
         Check(CIRPhi::AddArrival(sources_, unset, ways));
