@@ -1,6 +1,5 @@
 #include "pipeline/pipeline_steps.h"
 
-#include "il/il_state.h"
 #include "passes/analysis/lifetimes.h"
 #include "passes/analysis/register_pressure.h"
 #include "passes/analysis/uniform_values.h"

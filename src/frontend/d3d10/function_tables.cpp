@@ -7,9 +7,7 @@
 #include "frontend/stage_compiles.h"
 #include "shader/compute_compile_state.h"
 #include "shader/compute_shader.h"
-#include "shader/domain_shader.h"
 #include "shader/function_offsets.h"
-#include "shader/hull_shader.h"
 #include "shader/pixel_compile_state.h"
 #include "support/status.h"
 

@@ -4,7 +4,6 @@
 #include "frontend/d3d10/pending_registers.h"
 #include "frontend/d3d10/pipeline_input.h"
 #include "frontend/d3d10/translator.h"
-#include "il/declarations_functions.h"
 #include "il/declare_registers.h"
 #include "shader/compute_shader.h"
 #include "shader/domain_shader.h"

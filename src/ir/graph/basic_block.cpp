@@ -3,7 +3,6 @@
 #include "ir/graph/flow_graph.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/program/ir_program.h"
-#include "ir/program/translation_context.h"
 
 #include <algorithm>
 

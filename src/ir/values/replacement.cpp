@@ -1,7 +1,6 @@
 #include "ir/values/replacement.h"
 
 #include "ir/classes/factories.h"
-#include "ir/type_codes.h"
 
 #include <algorithm>
 

@@ -1,5 +1,4 @@
 // How passes let the users of one register read another.
-#include "ir/program/translation_context.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/other_channels.h"
 #include "passes/base/pass.h"

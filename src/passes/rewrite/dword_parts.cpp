@@ -1,6 +1,5 @@
 // Bytes, words and halves that come out of dwords and go into them.
 #include "device/hardware_info.h"
-#include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"

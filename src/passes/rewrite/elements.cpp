@@ -3,7 +3,6 @@
 #include "device/products.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
-#include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
 #include "native/packing.h"
 #include "passes/rewrite/rewrite_values.h"

@@ -1,5 +1,4 @@
 // Maxima and minima of constants.
-#include "ir/type_codes.h"
 #include "ir/values/replacement.h"
 #include "passes/rewrite/rewrite_values.h"
 #include "passes/rewrite/rules.h"

@@ -1,7 +1,6 @@
 // Products of floats that need fewer operations than the program says.
 #include "device/products.h"
 #include "ir/constants.h"
-#include "ir/values/operand_edits.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"

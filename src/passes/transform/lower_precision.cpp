@@ -3,7 +3,6 @@
 #include "device/products.h"
 #include "ir/classes/factories.h"
 #include "ir/constants.h"
-#include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/replacement.h"
 #include "passes/base/program_walks.h"

@@ -1,10 +1,8 @@
 // Values that are no negative numbers.
 #include "passes/transform/propagate_moves.h"
 
-#include "ir/type_codes.h"
 #include "ir/values/operand_queries.h"
 #include "ir/values/value_identity.h"
-#include "native/packing.h"
 
 #include <bit>
 

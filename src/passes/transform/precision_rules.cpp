@@ -1,6 +1,5 @@
 #include "passes/transform/precision_rules.h"
 
-#include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "passes/base/program_walks.h"
 

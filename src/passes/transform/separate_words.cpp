@@ -6,7 +6,6 @@
 #include "ir/values/replacement.h"
 #include "ir/values/value_identity.h"
 #include "passes/analysis/remove_dead_code.h"
-#include "passes/base/program_walks.h"
 #include "support/opcode_table.h"
 
 #include <algorithm>

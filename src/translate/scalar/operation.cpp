@@ -4,7 +4,6 @@
 #include "il/opcode_table.h"
 #include "ir/opcode_twins.h"
 #include "ir/program/scalar_contexts.h"
-#include "translate/operation_row.h"
 #include "translate/scalar/operands.h"
 #include "translate/scalar/translator.h"
 

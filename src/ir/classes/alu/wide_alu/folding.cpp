@@ -2,7 +2,6 @@
 // only where the upper one is 0. So nothing is recorded of negative numbers.
 #include "ir/values/folding.h"
 #include "ir/classes/alu/fold/fold.h"
-#include "ir/classes/alu/wide_alu/emission.h"
 #include "ir/classes/alu/wide_alu/pack_wide.h"
 #include "ir/classes/alu/wide_alu/scalar_wide_alu.h"
 #include "ir/values/replacement.h"
