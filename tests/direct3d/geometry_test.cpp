@@ -1,8 +1,6 @@
 // Geometry shaders as the drivers of Direct3D 10 and 11 meet them.
-#include "frontend/bytecode_program.h"
+#include "direct3d/geometry_program.h"
 #include "frontend/direct3d12_client.h"
-#include "frontend/direct3d_client.h"
-#include "frontend/geometry_thread.h"
 #include "shared/allocation_failure.h"
 
 namespace OXA::TestTools {
@@ -10,26 +8,10 @@ namespace {
 
 using enum RenderCoreFamily;
 
-constexpr uint32_t kPoints = 1, kTriangle = 3, kTriangleStrip = 5; // as bytecode has them
-constexpr uint32_t kIfNotZero = 1 << 18;
-
-// Reads the position of a triangle's corners, and emits up to so many vertices with a position.
-BytecodeProgram Begin(uint32_t topology, uint32_t vertices)
-{
-    BytecodeProgram program(ProgramType::Geometry);
-    program.Add(Opcode::DclInputSiv, {MakeOperand(OperandType::Input, Mask(15), {3u, 0u})},
-                {.words = {kPosition}});
-    program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kTriangle << 11});
-    program.Add(Opcode::DclGsOutputPrimitiveTopology, {}, {.controls = topology << 11});
-    program.Add(Opcode::DclOutputSiv, {Masked(OperandType::Output, 0, 15)}, {.words = {kPosition}});
-    program.Add(Opcode::DclMaxOutputVertexCount, {}, {.words = {vertices}});
-    return program;
-}
-
 // Emits the corners from the last to the first, each with input 1 of the one before it.
 BytecodeProgram TurnedTriangle()
 {
-    BytecodeProgram program = Begin(kTriangleStrip, 3);
+    BytecodeProgram program = BeginGeometry(kTriangleStrip, 3);
     const auto input = [](uint32_t vertex, uint32_t reg) {
         return MakeOperand(OperandType::Input, Swizzle(), {vertex, reg});
     };
@@ -65,44 +47,6 @@ void ExpectTurnedTriangle(RenderCoreFamily family, const SCompilerOutputCommon& 
             }
         }
     }
-}
-
-std::vector<Vec4> ConstantsFor(const Direct3DClient& client, const SCompilerOutputCommon& output)
-{
-    const std::vector<float> values = client.GatheredConstants(output);
-    std::vector<Vec4> rows;
-    for (size_t i = 0; i < values.size(); i += 4)
-        rows.push_back({values[i], values[i + 1], values[i + 2], values[i + 3]});
-    return rows;
-}
-
-struct Compile
-{
-    Direct3DClient& client;
-    BytecodeProgram& program;
-    uint32_t vertices = 3; // of an input primitive
-    OPTIMIZER_LEVEL level = OPTIMIZER_LEVEL::Default;
-    const SD3D10SignatureSet* signatures = nullptr;
-    bool hasStreamOutput = false; // of an interface with short records
-};
-
-// Calls the body with a thread that is ready to run the kernel.
-template <class Body>
-void RunProgram(const Compile& compile, const Body& body)
-{
-    const auto& [client, program, vertices, level, signatures, hasStreamOutput] = compile;
-    const SD3D10StreamOutput record = {program.Tokens(), nullptr, 0, 0};
-    SCompilerOutputCommon* output = nullptr;
-    ASSERT_TRUE(hasStreamOutput
-                    ? client.functions.compileGeometryShaderWithStreamOutput(
-                          client.compiler, &record, signatures, nullptr, level, &output)
-                    : client.functions.compileGeometryShader(client.compiler, program.Tokens(), signatures,
-                                                             nullptr, level, &output));
-    GeometryThread thread(client.family, *reinterpret_cast<const SCompilerOutputGeometryShader_FamA*>(output),
-                          vertices);
-    thread.constants = ConstantsFor(client, *output);
-    body(thread);
-    client.functions.deleteGeometryOutput(&output);
 }
 
 // Where no stage reads positions, threads of FamA and FamB run a program that leaves them out.
@@ -151,7 +95,7 @@ TEST(Direct3DGeometry, KernelsAreWholeOrRefused)
 // One vertex is no triangle, but what the program writes into memory stays.
 TEST(Direct3DGeometry, ProgramsWithoutPrimitivesWriteMemory)
 {
-    BytecodeProgram program = Begin(kTriangleStrip, 1);
+    BytecodeProgram program = BeginGeometry(kTriangleStrip, 1);
     const TokenList view = Masked(OperandType::UnorderedAccessView, 0, 1);
     program.Add(Opcode::DclUavRaw, {view});
     program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Immediate(0)}).Add(Opcode::Emit);
@@ -180,7 +124,7 @@ TEST(Direct3DGeometry, InputsOfAnyVertexChoose)
         for (const bool isElement : {false, true}) {
             SCOPED_TRACE(testing::Message() << int(family) << " " << isElement);
             Direct3DClient client(family);
-            BytecodeProgram program = Begin(kPoints, 1);
+            BytecodeProgram program = BeginGeometry(kPoints, 1);
             program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
             program.Add(Opcode::DclIndexableTemp, {}, {.words = {0, 3, 4}});
             for (const uint32_t i : {0, 1, 2})
@@ -208,7 +152,7 @@ TEST(Direct3DGeometry, UnrolledRoundsMayNameMissingVertices)
         SCOPED_TRACE(int(family));
         Direct3DClient client(family);
         client.buffers[0] = {Vec4{std::bit_cast<float>(kVertices)}}; // in the payload, or read from memory
-        BytecodeProgram program = Begin(kPoints, kRounds);
+        BytecodeProgram program = BeginGeometry(kPoints, kRounds);
         program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 0, 1)});
         program.Add(Opcode::DclTemps, {}, {.words = {2}});
         program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 1), Immediate(0)}).Add(Opcode::Loop);
@@ -243,7 +187,7 @@ TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
              {std::pair(false, false), {true, false}, {false, true}, {true, true}}) {
             SCOPED_TRACE(testing::Message() << int(family) << " " << isFirst << " " << replacesBoth);
             Direct3DClient client(family);
-            BytecodeProgram program = Begin(kPoints, 1);
+            BytecodeProgram program = BeginGeometry(kPoints, 1);
             program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 1u})});
             for (const uint32_t array : {0, 1}) {
                 program.Add(Opcode::DclIndexableTemp, {}, {.words = {array, 3, 4}});
@@ -276,7 +220,7 @@ TEST(Direct3DGeometry, IndicesComeFromBeforeBothResults)
 // The stage before writes them all.
 TEST(Direct3DGeometry, ProgramsMayLeaveOutInputs)
 {
-    BytecodeProgram program = Begin(kPoints, 1);
+    BytecodeProgram program = BeginGeometry(kPoints, 1);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {3u, 2u})});
     program.Add(Opcode::Mov,
                 {Masked(OperandType::Output, 0, 15), MakeOperand(OperandType::Input, Swizzle(), {1u, 2u})});
@@ -302,7 +246,7 @@ void ExpectInputs(Direct3DClient& client, const SD3D10SignatureSet* signatures, 
                   bool hasStreamOutput = false)
 {
     constexpr uint32_t kPatch32 = 7 + 32, kVertices = 32;
-    BytecodeProgram program = Begin(kPoints, 1);
+    BytecodeProgram program = BeginGeometry(kPoints, 1);
     program.Add(Opcode::DclGsInputPrimitive, {}, {.controls = kPatch32 << 11});
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::Input, Mask(15), {kVertices, kRegisters - 1})});
     program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15),
@@ -425,7 +369,7 @@ TEST(Direct3DGeometry, PassesGeneratedValuesOn)
 {
     using enum OperandType;
     constexpr uint32_t kVertexId = 6, kPrimitiveId = 7;
-    BytecodeProgram program = Begin(kPoints, 1);
+    BytecodeProgram program = BeginGeometry(kPoints, 1);
     program.Add(Opcode::DclInputSgv, {MakeOperand(InputPrimitiveId, 0)}, {.words = {kPrimitiveId}});
     program.Add(Opcode::DclInputSgv, {MakeOperand(Input, Mask(1), {3u, 1u})}, {.words = {kVertexId}});
     program.Add(Opcode::DclOutputSgv, {Masked(Output, 1, 1)}, {.words = {kPrimitiveId}});
@@ -453,7 +397,7 @@ TEST(Direct3DGeometry, PassesGeneratedValuesOn)
 TEST(Direct3DGeometry, ProgramsReadManyConstants)
 {
     constexpr uint32_t kConstants = 8;
-    BytecodeProgram program = Begin(kPoints, 1);
+    BytecodeProgram program = BeginGeometry(kPoints, 1);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
     program.Add(Opcode::DclTemps, {}, {.words = {1}});
     const TokenList x = Masked(OperandType::Temp, 0, 1), value = Selected(OperandType::Temp, 0, 0);
@@ -488,7 +432,7 @@ TEST(Direct3DGeometry, ProgramsReadManyConstants)
 void ExpectVerticesOfSubroutine(bool areOddAlone)
 {
     constexpr uint32_t kSteps = 150;
-    BytecodeProgram program = Begin(kTriangleStrip, 6);
+    BytecodeProgram program = BeginGeometry(kTriangleStrip, 6);
     program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
     program.Add(Opcode::DclTemps, {}, {.words = {2}});
     program.Add(Opcode::DclOutput, {Masked(OperandType::Output, 1, 3)});
@@ -552,152 +496,6 @@ TEST(Direct3DGeometry, LongSubroutinesEmitVertices)
         ExpectVerticesOfSubroutine(areOddAlone);
 }
 
-// Threads end with the last vertex that they may emit, and some loops count on that. What a round writes to
-// views is there, also behind that vertex.
-TEST(Direct3DGeometry, LoopsEndWithTheLastVertex)
-{
-    constexpr uint32_t kMost = 4;
-    const TokenList label = MakeOperand(OperandType::Label, 0, {0});
-    const TokenList isOdd = Selected(OperandType::Temp, 0, 0);
-    enum Place
-    {
-        InLoop,
-        InLoopOfLoop,
-        InSubroutine,
-    };
-    for (const Place place : {InLoop, InLoopOfLoop, InSubroutine})
-        for (const auto& [family, hasView] : {std::pair{FamA, false},
-                                              {FamB, false},
-                                              {FamB, true},
-                                              {FamC, false},
-                                              {FamC, true},
-                                              {FamD, false},
-                                              {FamD, true}}) {
-            SCOPED_TRACE(testing::Message() << int(place) << " " << int(family) << " " << hasView);
-            BytecodeProgram program = Begin(kTriangleStrip, kMost);
-            const TokenList view = MakeOperand(OperandType::UnorderedAccessView, 0, {0});
-            if (hasView)
-                program.Add(Opcode::DclUavRaw, {view});
-            program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
-            program.Add(Opcode::DclTemps, {}, {.words = {2}});
-            program.Add(Opcode::And,
-                        {Masked(OperandType::Temp, 0, 1),
-                         MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
-            program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 15), Immediate(0)}).Add(Opcode::Loop);
-            const auto emit = [&] {
-                program.Add(Opcode::Add, {Masked(OperandType::Temp, 1, 15), Swizzled(OperandType::Temp, 1),
-                                          Immediate(std::array{1.0f, 1.0f, 1.0f, 1.0f})});
-                program.Add(Opcode::Mov,
-                            {Masked(OperandType::Output, 0, 15), Swizzled(OperandType::Temp, 1)});
-                program.Add(Opcode::Emit);
-                if (hasView)
-                    program.Add(Opcode::AtomicIAdd, {view, Immediate(0), Immediate(1)});
-            };
-            if (place == InLoopOfLoop)
-                program.Add(Opcode::Loop);
-            if (place == InSubroutine)
-                program.Add(Opcode::Call, {label});
-            else
-                emit();
-            if (place == InLoopOfLoop)
-                program.Add(Opcode::EndLoop);
-            program.Add(Opcode::BreakC, {isOdd}, {.controls = kIfNotZero}); // behind its first vertex
-            program.Add(Opcode::EndLoop).Add(Opcode::Ret);
-            if (place == InSubroutine) {
-                program.Add(Opcode::Label, {label});
-                emit();
-                program.Add(Opcode::Loop); // no channel leaves it
-                program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 0)}, {.controls = kIfNotZero});
-                program.Add(Opcode::EndLoop).Add(Opcode::Ret);
-            }
-            Direct3DClient client(family);
-            RunProgram({client, program}, [&](GeometryThread& thread) {
-                thread.surfaces[kFirstView] = Surface::Zeros(4);
-                const std::vector<Emitted> objects = thread.Run();
-                uint32_t counted = 0;
-                for (uint32_t object = 0; object < thread.objects; ++object) {
-                    const bool leaves = place != InLoopOfLoop && thread.PrimitiveId(object) % 2 != 0;
-                    ASSERT_EQ(objects[object].size(), leaves ? 1u : kMost);
-                    counted += leaves ? 1u : kMost;
-                    for (uint32_t i = 0; i < objects[object].size(); ++i)
-                        EXPECT_EQ(objects[object][i].outputs[0][3], i + 1);
-                }
-                if (hasView) {
-                    EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), counted);
-                }
-            });
-        }
-}
-
-// FamA and FamB have a second program, without the position. Long ones are packed before it is translated.
-TEST(Direct3DGeometry, LoopsOfLongProgramsEndInBothKernels)
-{
-    constexpr uint32_t kMost = 4, kLong = 8300; // instructions
-    const TokenList isOdd = Selected(OperandType::Temp, 1, 0);
-    BytecodeProgram program = Begin(kTriangleStrip, kMost);
-    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
-    program.Add(Opcode::DclTemps, {}, {.words = {2}});
-    program.Add(Opcode::And, {Masked(OperandType::Temp, 1, 1),
-                              MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
-    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 0, 15), Immediate(0)});
-    for (uint32_t i = 0; i < kLong; ++i)
-        program.Add(Opcode::Mad, {Masked(OperandType::Temp, 0, 15), Swizzled(OperandType::Temp, 0),
-                                  Immediate(std::array{0.5f, 0.5f, 0.5f, 0.5f}),
-                                  MakeOperand(OperandType::Input, Swizzle(), {i % 3, 0u})});
-    program.Add(Opcode::Loop);
-    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Swizzled(OperandType::Temp, 0)});
-    program.Add(Opcode::Emit);
-    program.Add(Opcode::BreakC, {isOdd}, {.controls = kIfNotZero}); // behind its first vertex
-    program.Add(Opcode::EndLoop).Add(Opcode::Ret);
-    Direct3DClient client(FamB);
-    RunProgram({client, program}, [&](GeometryThread& thread) {
-        for (const bool runsFirst : {false, true}) {
-            thread.runsFirstProgram = runsFirst;
-            const std::vector<Emitted> objects = thread.Run();
-            for (uint32_t object = 0; object < thread.objects; ++object)
-                EXPECT_EQ(objects[object].size(), thread.PrimitiveId(object) % 2 != 0 ? 1u : kMost)
-                    << runsFirst;
-        }
-    });
-}
-
-// Those that emit nothing run to their end, however many vertices an object has emitted.
-TEST(Direct3DGeometry, LoopsBehindTheLastVertexWriteViews)
-{
-    constexpr uint32_t kMost = 3;
-    const TokenList view = MakeOperand(OperandType::UnorderedAccessView, 0, {0});
-    const TokenList isOdd = Selected(OperandType::Temp, 0, 0), rounds = Selected(OperandType::Temp, 1, 0);
-    BytecodeProgram program = Begin(kTriangleStrip, kMost);
-    program.Add(Opcode::DclUavRaw, {view});
-    program.Add(Opcode::DclInput, {MakeOperand(OperandType::InputPrimitiveId, 0)});
-    program.Add(Opcode::DclTemps, {}, {.words = {2}});
-    program.Add(Opcode::And, {Masked(OperandType::Temp, 0, 1),
-                              MakeOperand(OperandType::InputPrimitiveId, kOneComponent), Immediate(1)});
-    program.Add(Opcode::Mov, {Masked(OperandType::Output, 0, 15), Immediate(0)});
-    program.Add(Opcode::If, {isOdd}, {.controls = kIfNotZero}).Add(Opcode::Emit).Add(Opcode::EndIf);
-    for (uint32_t i = 0; i < kMost; ++i)
-        program.Add(Opcode::Emit);
-    program.Add(Opcode::Mov, {Masked(OperandType::Temp, 1, 15), Immediate(0)}).Add(Opcode::Loop);
-    program.Add(Opcode::AtomicIAdd, {view, Immediate(0), Immediate(1)});
-    program.Add(Opcode::IAdd, {Masked(OperandType::Temp, 1, 1), rounds, Immediate(1)});
-    program.Add(Opcode::ULt, {Masked(OperandType::Temp, 1, 2), isOdd, rounds});
-    program.Add(Opcode::BreakC, {Selected(OperandType::Temp, 1, 1)}, {.controls = kIfNotZero});
-    program.Add(Opcode::EndLoop).Add(Opcode::Ret);
-    for (const RenderCoreFamily family : {FamB, FamC, FamD}) {
-        SCOPED_TRACE(int(family));
-        Direct3DClient client(family);
-        RunProgram({client, program}, [&](GeometryThread& thread) {
-            thread.surfaces[kFirstView] = Surface::Zeros(4);
-            uint32_t expected = 0;
-            for (const Emitted& vertices : thread.Run())
-                EXPECT_EQ(vertices.size(), kMost);
-            for (uint32_t object = 0; object < thread.objects; ++object)
-                expected += 1 + thread.PrimitiveId(object) % 2;
-            EXPECT_EQ(thread.surfaces[kFirstView].Dword(0), expected);
-        });
-    }
-}
-
 // One that says nothing of its outputs passes a vertex of zeros on, wherever it returns.
 TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
 {
@@ -725,7 +523,7 @@ TEST(Direct3DGeometry, ProgramsWithoutOutputsEmitOneVertex)
 // Constants decide for all of them. What stands at the end of a block that all have left doesn't run.
 TEST(Direct3DGeometry, ObjectsLeaveBlocksTogether)
 {
-    BytecodeProgram program = Begin(kTriangleStrip, 8);
+    BytecodeProgram program = BeginGeometry(kTriangleStrip, 8);
     program.Add(Opcode::DclConstantBuffer, {Element(OperandType::ConstantBuffer, 0, 1)});
     program.Add(Opcode::DclTemps, {}, {.words = {1}});
     for (const uint32_t output : {1, 2})

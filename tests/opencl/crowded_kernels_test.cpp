@@ -28,6 +28,20 @@ size_t CountBytes(RenderCoreFamily family, uint32_t width, uint32_t registers, c
     return client.code.size();
 }
 
+// All values of the kernel have room in registers.
+void ExpectNoSpills(uint32_t width, uint32_t registers, const std::string& text)
+{
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(width);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(registers);
+        client.Write(text);
+        ASSERT_TRUE(Ok(client.Compile()));
+        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
+    }
+}
+
 // What each round computes from r1, keeps, and then brings into r2.
 struct Crowd
 {
@@ -170,16 +184,9 @@ void ExpectRoom(bool isSet)
     }
     for (uint32_t i = 0; i < kVariables; ++i)
         sum += "MultiplyAddUInt r1.x = r1.x, 5, " + name(kFirst + i) + "\n";
-    text += "EndSwitch\n" + sum + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n";
-    for (const RenderCoreFamily family : TestTools::kFamilies) {
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(16);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(kFirstNumber + kNumbers);
-        client.Write(text);
-        ASSERT_TRUE(Ok(client.Compile()));
-        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
-    }
+    ExpectNoSpills(16, kFirstNumber + kNumbers,
+                   text + "EndSwitch\n" + sum +
+                       "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
 }
 TEST(OpenCLCrowdedKernels, UnsetVariablesLeaveRoom) { ExpectRoom(false); }
 TEST(OpenCLCrowdedKernels, EqualVariablesLeaveRoom) { ExpectRoom(true); }
@@ -203,15 +210,8 @@ TEST(OpenCLCrowdedKernels, BreaksLeaveRoomInLoopsBehindThem)
         numbers += "MultiplyAddUInt r1.x = r1.x, r1.x, " + name(kFirstNumber + i) + "\n";
     text += "Loop\n" + breaks + "Move r4.x = 10\nLoop\nBreakConditional.Zero r4.x\nAddInt r4.x = r4.x, -1\n" +
             numbers + "EndLoop\nMultiplyAddUInt r0.x = r0.x, 69069, 1\nEndLoop\n" + sum;
-    for (const RenderCoreFamily family : TestTools::kFamilies) {
-        KernelClient client(family);
-        client.kernel->SetRequiredSimdWidth(8);
-        client.DeclareItems(kLanes);
-        client.kernel->DeclareTemporaryRegisters(kFirstNumber + kNumbers);
-        client.Write(text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
-        ASSERT_TRUE(Ok(client.Compile()));
-        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
-    }
+    ExpectNoSpills(8, kFirstNumber + kNumbers,
+                   text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
 }
 
 // Variables that begin as the same value need copies of it in front of a switch, not in its cases: how deep
