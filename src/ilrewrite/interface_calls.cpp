@@ -46,15 +46,20 @@ public:
             return ErrorCode::Success;
         ErrorCode status = callers_.Resize(bodies->Size());
         if (Ok(status))
-            status = ForEachInterfaceCall(program_, [this](const CShaderInstruction& call) {
-                return ForEachBody(program_, call,
-                                   [this](CShaderILFunction& body) { ++callers_[body.Index()]; });
-            });
+            status = ForEachInterfaceCall(
+                program_, [this](const CShaderInstruction& call) { return CountCall(call, 1); });
         return Ok(status) ? ForEachFunction(program_, [&](CShaderILFunction& f) { return Visit(f, changed); })
                           : status;
     }
 
 private:
+    // Adds so many callers to each body that the call may reach.
+    ErrorCode CountCall(const CShaderInstruction& call, int32_t callers)
+    {
+        return ForEachBody(program_, call,
+                           [&](const CShaderILFunction& body) { callers_[body.Index()] += callers; });
+    }
+
     // Null unless it stands right in front of the return.
     static const CShaderInstruction* FindTailCall(CShaderILFunction& body)
     {
@@ -94,36 +99,45 @@ private:
         return RewriteFunction(program_, function, [this](CShaderInstructionList& old, CILEmitter& emit) {
             for (uint32_t i = 0; emit && i < old.GetInstructionCount(); ++i) {
                 emit.Move(old, i);
-                // The call that moved here may bring another one along.
-                for (const CShaderInstruction* call = emit.Last();
-                     call && call->GetHeader().opcode == Op::InterfaceCall; call = emit.Last()) {
-                    const CShaderInstruction* tail = FindCommonTail(*call);
-                    if (!tail)
-                        break;
-                    emit.Copy(*tail);
-                    emit.Check(RemoveTails(*call));
-                }
+                while (TakeTail(emit)) // which may bring another one along
+                    ;
             }
         });
+    }
+
+    // Writes what all bodies of the last call end with behind that call.
+    bool TakeTail(CILEmitter& emit)
+    {
+        const CShaderInstruction* call = emit.Last();
+        const CShaderInstruction* tail =
+            call && call->GetHeader().opcode == Op::InterfaceCall ? FindCommonTail(*call) : nullptr;
+        if (!tail)
+            return false;
+        emit.Copy(*tail);
+        emit.Check(RemoveTails(*call));
+        return true;
     }
 
     ErrorCode RemoveTails(const CShaderInstruction& call)
     {
         ErrorCode status = ErrorCode::Success;
         bool isFirst = true;
-        Merge(status, ForEachBody(program_, call, [&](CShaderILFunction& body) {
-                  // All but one of the calls are gone.
-                  if (!std::exchange(isFirst, false))
-                      Merge(status, ForEachBody(program_, *FindTailCall(body),
-                                                [this](CShaderILFunction& f) { --callers_[f.Index()]; }));
-                  Merge(status,
-                        RewriteFunction(program_, body, [](CShaderInstructionList& old, CILEmitter& emit) {
-                            for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)
-                                if (i + 2 != old.GetInstructionCount())
-                                    emit.Move(old, i);
-                        }));
-              }));
+        const ErrorCode found = ForEachBody(program_, call, [&](CShaderILFunction& body) {
+            if (!std::exchange(isFirst, false)) // all but one of the calls are gone
+                Merge(status, CountCall(*FindTailCall(body), -1));
+            Merge(status, RemoveTail(body));
+        });
+        Merge(status, found);
         return status;
+    }
+
+    ErrorCode RemoveTail(CShaderILFunction& body)
+    {
+        return RewriteFunction(program_, body, [](CShaderInstructionList& old, CILEmitter& emit) {
+            for (uint32_t i = 0; i < old.GetInstructionCount(); ++i)
+                if (i + 2 != old.GetInstructionCount())
+                    emit.Move(old, i);
+        });
     }
 
     SShaderILState& program_;
