@@ -3,6 +3,7 @@
 #include "frontend/kernel_client.h"
 #include "passes/base/program_walks.h"
 #include "pipeline/pass_pipeline.h"
+#include "shared/processor_time.h"
 #include "shared/random_programs.h"
 
 #include <vector>
@@ -240,6 +241,43 @@ TEST(OpenCLCrowdedKernels, EqualVariablesTakeNoCopiesInNestedCases)
     };
     for (const RenderCoreFamily family : TestTools::kFamilies)
         EXPECT_LE(countBytes(family, true), countBytes(family, false) * 5 / 4) << static_cast<int>(family);
+}
+
+// Where lanes jump together, they wait in every other block only. Nested switches take no longer there than
+// where lanes part and wait all the time.
+TEST(OpenCLCrowdedKernels, CompileAsFastWhereLanesJumpTogether)
+{
+    constexpr uint32_t kCases = 18, kDepth = 180, kVariables = 40, kFirst = 10;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(kFirst + i % kVariables) + ".x"; };
+    const auto secondsToCompile = [&name](const std::string& number) {
+        std::string text = "Move r0.x = " + number + "\n", sum, ends;
+        for (uint32_t i = 0; i < kVariables; ++i) {
+            text += "Move " + name(i) + " = v0.x\n";
+            sum += "MultiplyAddUInt r1.x = r1.x, 5, " + name(i) + "\n";
+        }
+        for (uint32_t depth = 0; depth < kDepth; ++depth) {
+            text += "MultiplyAddUInt r0.x = r0.x, 5, " + number + "\nSwitch r0.x\n";
+            for (uint32_t i = 0; i < kCases; ++i)
+                text += "Case " + std::to_string(i) + "\nMultiplyAddUInt " + name(depth + i) + " = " +
+                        name(depth + i) + ", 3, r0.x\n" + (i + 1 == kCases ? "" : "Break\n");
+            ends += "Break\nEndSwitch\n";
+        }
+        KernelClient client(RenderCoreFamily::FamC);
+        client.kernel->SetRequiredSimdWidth(8);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareConstantRegister(0);
+        client.kernel->DeclareTemporaryRegisters(kFirst + kVariables);
+        client.Write(text + ends + "Move r1.x = 0\n" + sum +
+                     "ShiftLeft r0.x = v0.x, 2\nStoreRaw u0.x = r0.x, r1.x\nReturn\n");
+        const double start = TestTools::ProcessorSeconds();
+        EXPECT_TRUE(Ok(client.Compile()));
+        return TestTools::ProcessorSeconds() - start;
+    };
+    constexpr double kMostTimes = 4;
+    double times = kMostTimes;
+    for (uint32_t attempt = 0; attempt < 4 && times >= kMostTimes; ++attempt)
+        times = secondsToCompile("c0.x") / secondsToCompile("v0.x");
+    EXPECT_LT(times, kMostTimes);
 }
 
 // A case that leaves a variable as it is costs a comparison and a way out, whatever the others make of it:

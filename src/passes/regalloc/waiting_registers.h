@@ -72,6 +72,7 @@ public:
     }
 
     bool Contains(uint32_t number) const { return !isPaused_ && needed_.Contains(number); }
+    uint32_t Count() const { return isPaused_ ? 0 : needed_.Size(); }
 
 private:
     const SWaitingPlace* places_ = nullptr; // of the last block that had some

@@ -209,7 +209,11 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
         return MoveTo(block.elsewhere);
     joined_.FillWith(block.registers.liveOut, arriving_);
     Arrive();
-    MoveTo(block.elsewhere);
+    // Where jumps take all channels along, none waits in every other block. Thousands of registers that go on
+    // waiting there spare a segment each, for each of these blocks.
+    constexpr uint32_t kMany = 1024;
+    if (block.elsewhere || waiting_.Count() < kMany)
+        MoveTo(block.elsewhere);
 }
 
 void CRangeBuilder::Arrive()
