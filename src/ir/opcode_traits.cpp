@@ -188,9 +188,7 @@ static_assert(std::ranges::count_if(kOpcodeTraits, [](const auto& row) { return 
 
 MemoryEffect EffectOf(IROpcode opcode)
 {
-    const auto index = static_cast<uint32_t>(opcode);
-    return index < kEffects.size() ? kEffects[index].value_or(MemoryEffect::NoAccess)
-                                   : MemoryEffect::NoAccess;
+    return kEffects[static_cast<uint32_t>(opcode)].value_or(MemoryEffect::NoAccess);
 }
 
 } // namespace OXA
