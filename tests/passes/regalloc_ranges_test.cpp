@@ -503,7 +503,7 @@ TEST(RangePlacement, FindsFilledPayloadsOnceTheyAreRead)
     for (uint32_t reg = 0; reg < 4; ++reg) {
         ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
         Live(ranges, reg, kStarts[reg], kStarts[reg] + 1);
-        ranges.fillings[reg] = kFillings[reg];
+        ranges.fillings[reg] = {kFillings[reg]};
         ranges.Group(ranges.GroupOf(reg)).isSent = true;
     }
     EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
@@ -525,8 +525,8 @@ TEST(RangePlacement, PrefersPayloadsWithMostOfWhatIsSent)
         const uint32_t payload = 2 + 2 * i;
         ASSERT_TRUE(Ok(ranges.AddRange(payload, 2, RegisterSpace::Ordinary)));
         ranges.Group(ranges.GroupOf(payload)).isSent = true;
-        ranges.fillings[payload] = 3;
-        ranges.fillings[payload + 1] = 4;
+        ranges.fillings[payload] = {3};
+        ranges.fillings[payload + 1] = {4, true};
         Live(ranges, payload, kStarts[i], kStarts[i] + 1);
         Live(ranges, payload + 1, kStarts[i], kStarts[i] + 1, kValues[i]);
     }

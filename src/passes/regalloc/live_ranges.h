@@ -122,6 +122,14 @@ public:
                     return;
     }
 
+    // What a message moves to a register of its payload.
+    struct SFilling
+    {
+        uint32_t value = 0;  // stands for its header or constants, or for its channels; 0: nothing
+        bool isCopy = false; // of a value in these channels, unless that takes the register itself
+    };
+    Array<SFilling> fillings; // by register
+
     struct SSample
     {
         int32_t position; // of the message
@@ -129,9 +137,6 @@ public:
     };
     // Sampling messages, the last one in the code first:
     Array<SSample> samples;
-    // By register: stands for what a message moves there. Odd numbers are its header or constants, even ones
-    // copies of a value, unless that takes the register itself. 0: nothing.
-    Array<uint32_t> fillings;
     Array<CIRInstruction*> ties; // instructions with sources that may share registers with results
     int32_t start = 0;           // of the code, which ends at 0
 

@@ -337,14 +337,14 @@ void CRangeBuilder::NoteFillings(const CIRInstruction& message)
     const SIRDestination& sent = message.Destination(payload);
     ranges_.Group(ranges_.GroupOf(sent.reg)).isSent = true;
     for (uint32_t part = 0; part < sent.span; ++part) {
-        uint32_t& filling = ranges_.fillings[sent.reg + part];
+        CLiveRanges::SFilling& filling = ranges_.fillings[sent.reg + part];
         const SIRTie tie = message.GetTiedSource(payload, part);
         if (!tie)
-            filling = (part < message.GetHeaderRegisterCount() ? header : constants + part * kSpread) | 1;
+            filling = {part < message.GetHeaderRegisterCount() ? header : constants + part * kSpread};
         else if (const SIRSource& source = message.Source(tie.source); source.isImmediate)
-            filling = (source.Immediate() ^ channels) * kSpread | 1;
+            filling = {(source.Immediate() ^ channels) * kSpread};
         else
-            filling = channels & ~1u;
+            filling = {channels, true};
     }
 }
 

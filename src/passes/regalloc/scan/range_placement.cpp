@@ -21,8 +21,7 @@ ErrorCode CRangePlacement::Run(const CSpillCosts* costs, const CConstantDefiniti
     Merge(status_, leaving.Resize(costs ? ranges_.registerCount : 0));
     Merge(status_, ordinary_.Resize(rules_.registers));
     Merge(status_, extra_.Resize(rules_.extraRegisters));
-    for (Array<uint32_t>* all : {&fillings_, &wanted_})
-        Merge(status_, all->Resize(rules_.registers));
+    Merge(status_, payloads_.Resize(rules_.registers));
     Merge(status_, leavings_.Resize(leaving.Size()));
     if (!Ok(status_))
         return status_;
@@ -222,72 +221,13 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
     return best;
 }
 
-// What a message moves to a register of its payload, see CLiveRanges::fillings. 0 for values that are
-// computed there.
-uint32_t CRangePlacement::FillingOf(uint32_t reg) const
-{
-    const uint32_t filling = ranges_.fillings[reg];
-    if (filling % 2 == 1 || filling == 0)
-        return filling;
-    const CLiveRanges::Segment* const copy = ranges_.FirstSegment(reg);
-    if (!copy || copy->original == CLiveRanges::kNone || ranges_.classes.Same(copy->original, reg))
-        return 0;
-    return filling + 2 * ranges_.classes.Find(copy->original);
-}
-
-void CRangePlacement::NotePayload(const SRegisterGroup& group)
-{
-    const uint32_t start = places[group.first];
-    for (uint32_t i = 0; i < group.count; ++i)
-        fillings_[start + i] = FillingOf(group.first + i);
-    payloads_[++payloadCount_ % payloads_.size()] = {group.first, start, group.count};
-}
-
-// How many moves a payload would spare at the place of an earlier one, twice. One more where it needn't wait
-// there for the earlier message to read its payload, or no longer than these moves take.
-int32_t CRangePlacement::RatePayload(const SRegisterGroup& group, const SPayload& earlier) const
-{
-    constexpr int32_t kReadingTime = 36; // in positions, two for each instruction
-    const uint32_t* const left = fillings_.begin() + earlier.start;
-    const uint32_t* const wanted = wanted_.begin();
-    int32_t gain = 0, sent = start_ - kReadingTime;
-    for (uint32_t i = 0, count = std::min(group.count, earlier.count); i < count; ++i) {
-        const uint32_t last = earlier.first + i;
-        if (left[i] != wanted[i] || wanted[i] == 0 || !ordinary_.Holds(earlier.start + i, last) ||
-            ranges_.LastOf(last) >= start_)
-            continue;
-        gain += 2;
-        sent = std::max(sent, ranges_.LastOf(last));
-    }
-    return gain + (!Rotates() || start_ - sent + gain >= kReadingTime);
-}
-
 // Places a payload where an earlier message left most of what this one moves there.
 uint32_t CRangePlacement::PlaceWhereFilled(const SRegisterGroup& group, uint32_t limit)
 {
-    bool isFilled = false;
-    for (uint32_t i = 0; i < group.count; ++i) {
-        wanted_[i] = FillingOf(group.first + i);
-        isFilled |= wanted_[i] != 0;
-    }
-    if (!isFilled)
-        return limit;
-    uint32_t best = limit;
-    int32_t most = 1;
-    for (const SPayload& earlier : payloads_) {
-        const uint32_t start = earlier.start;
-        if (start + group.count > limit || !MayStartAt(group, start))
-            continue;
-        if (const int32_t gain = RatePayload(group, earlier); gain > most && ordinary_.IsFree(group, start)) {
-            most = gain;
-            best = start;
-        }
-    }
-    if (most % 2 == 0) // it would have to wait
-        return limit;
-    if (best != limit)
-        OXA::Place(group, places, best);
-    return best;
+    const uint32_t place = payloads_.FindFilled(group, limit, start_, Rotates());
+    if (place != limit)
+        OXA::Place(group, places, place);
+    return place;
 }
 
 bool CRangePlacement::Place(const SRegisterGroup& group)
@@ -322,7 +262,7 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     }
     Occupy(file, group);
     if (group.isSent)
-        NotePayload(group);
+        payloads_.Note(group, place);
     // Searches from behind groups that joined their originals would come back to the same few places.
     if (isOrdinary && !joinsOriginals)
         nextStart_ = Rotates() ? (place + group.count) % limit : 0;

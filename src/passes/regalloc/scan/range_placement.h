@@ -5,13 +5,12 @@
 // ones found no register.
 #pragma once
 
-#include "passes/regalloc/scan/occupied_places.h"
+#include "passes/regalloc/scan/payload_places.h"
 #include "support/bit_set.h"
 #include "support/hash_map.h"
 #include "support/sparse_set.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
 
 namespace OXA {
@@ -27,7 +26,8 @@ public:
     CRangePlacement(const CTranslationContext& context, const CLiveRanges& ranges, const SPlacingRules& rules,
                     const CDynamicBitSet& settled)
         : context_(context), ranges_(ranges), rules_(rules), settled_(settled),
-          unplaced_(std::max(rules.registers, rules.extraRegisters)), ordinary_(ranges), extra_(ranges)
+          unplaced_(std::max(rules.registers, rules.extraRegisters)), ordinary_(ranges), extra_(ranges),
+          payloads_(ranges, ordinary_)
     {
     }
 
@@ -64,13 +64,6 @@ private:
         int32_t last = 0; // where the group is needed last
     };
 
-    struct SPayload
-    {
-        uint32_t first = 0; // register
-        uint32_t start = 0; // place
-        uint32_t count = 0;
-    };
-
     // Groups that are in the way of another one, and their places. That one comes behind them.
     struct SMoves
     {
@@ -103,9 +96,6 @@ private:
     uint32_t FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
                        const SRegisterSearch& search);
     uint32_t PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
-    uint32_t FillingOf(uint32_t reg) const;
-    void NotePayload(const SRegisterGroup& group);
-    int32_t RatePayload(const SRegisterGroup& group, const SPayload& earlier) const;
     uint32_t PlaceWhereFilled(const SRegisterGroup& group, uint32_t limit);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit);
@@ -133,11 +123,8 @@ private:
     ErrorCode status_ = ErrorCode::Success;
     COccupiedPlaces ordinary_;
     COccupiedPlaces extra_;
-    uint32_t nextStart_ = 0;            // among the ordinary places, where the next search begins
-    Array<uint32_t> fillings_;          // by ordinary place: what the last payload there had, see FillingOf
-    Array<uint32_t> wanted_;            // the same for each register of the payload at hand
-    std::array<SPayload, 16> payloads_; // that got their places last
-    uint32_t payloadCount_ = 0;
+    CPayloadPlaces payloads_;
+    uint32_t nextStart_ = 0;   // among the ordinary places, where the next search begins
     Array<SLeaving> leavings_; // by register
     Array<float> leastCosts_;  // by place: what it costs at least to make room there
     uint32_t triedMoves_ = 0;
