@@ -30,7 +30,7 @@ ErrorCode COccupiedPlaces::Add(uint32_t reg, uint32_t place)
 
 void COccupiedPlaces::Remove(uint32_t reg, uint32_t place)
 {
-    all_[place].Remove(reg);
+    all_[place].Remove(reg, ranges_.FirstOf(reg));
     if (place < crowds_.Size())
         crowds_[place] = {};
     known_[place] = {};
@@ -106,13 +106,13 @@ void COccupiedPlaces::SOccupants::Add(const SOccupant& occupant, ErrorCode& stat
     MeasureFrom(index);
 }
 
-bool COccupiedPlaces::SOccupants::Remove(uint32_t reg)
+bool COccupiedPlaces::SOccupants::Remove(uint32_t reg, int32_t first)
 {
-    uint32_t index = all_.Size();
-    while (index-- > 0 && all_[index].reg != reg) {
-    }
-    if (index == UINT32_MAX)
-        return false;
+    uint32_t index = CountUpTo(first);
+    do {
+        if (index == 0 || all_[--index].first != first)
+            return false;
+    } while (all_[index].reg != reg);
     std::move(all_.begin() + index + 1, all_.end(), all_.begin() + index);
     all_.PopBack();
     MeasureFrom(index);

@@ -104,7 +104,7 @@ private:
             return count < all_.Size() ? all_[count].first : std::numeric_limits<int32_t>::max();
         }
         void Add(const SOccupant& occupant, ErrorCode& status);
-        bool Remove(uint32_t reg); // false when it is not among them
+        bool Remove(uint32_t reg, int32_t first); // false when it is not among them
         void Clear() { all_.Clear(); }
         // Forgets the occupants that end in front of a position, once these may be half of all.
         void Pass(int32_t position);
@@ -169,12 +169,12 @@ private:
         {
             return std::min(first_.NextBehind(position), others_.NextBehind(position));
         }
-        void Remove(uint32_t reg)
+        void Remove(uint32_t reg, int32_t first)
         {
             if (rival.reg == reg)
                 rival = {};
-            if (!first_.Remove(reg))
-                others_.Remove(reg);
+            if (!first_.Remove(reg, first))
+                others_.Remove(reg, first);
         }
         void Pass(int32_t position)
         {
