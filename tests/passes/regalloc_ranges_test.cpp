@@ -504,7 +504,7 @@ TEST(RangePlacement, FindsFilledPayloadsOnceTheyAreRead)
         ASSERT_TRUE(Ok(ranges.AddRange(reg, 1, RegisterSpace::Ordinary)));
         Live(ranges, reg, kStarts[reg], kStarts[reg] + 1);
         ranges.fillings[reg] = {kFillings[reg]};
-        ranges.Group(ranges.GroupOf(reg)).isSent = true;
+        ranges.Group(ranges.GroupOf(reg)).messages = 1;
     }
     EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
                 ElementsAre(0, 1, 0, 2));
@@ -524,7 +524,7 @@ TEST(RangePlacement, PrefersPayloadsWithMostOfWhatIsSent)
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t payload = 2 + 2 * i;
         ASSERT_TRUE(Ok(ranges.AddRange(payload, 2, RegisterSpace::Ordinary)));
-        ranges.Group(ranges.GroupOf(payload)).isSent = true;
+        ranges.Group(ranges.GroupOf(payload)).messages = 1;
         ranges.fillings[payload] = {3};
         ranges.fillings[payload + 1] = {4, true};
         Live(ranges, payload, kStarts[i], kStarts[i] + 1);
@@ -532,6 +532,40 @@ TEST(RangePlacement, PrefersPayloadsWithMostOfWhatIsSent)
     }
     EXPECT_THAT(Placement(ranges, [](SPlacingRules& rules) { rules.rotates = true; }).places,
                 ElementsAre(0, 1, 2, 4, 4));
+}
+
+// Other values go beside what the next message will want, or a later one that shares the payload. They go
+// there where that is the last free place.
+TEST(RangePlacement, LeavesPayloadsToLaterMessages)
+{
+    struct Case
+    {
+        bool isShared;
+        uint32_t registers, place; // of the value between two messages
+    };
+    for (const auto& [isShared, registers, place] : {Case{false, 8, 1}, {false, 1, 0}, {true, 8, 1}}) {
+        CLiveRanges ranges(3, nullptr);
+        ASSERT_TRUE(Ok(ranges.Initialize()));
+        const uint32_t last = isShared ? 0 : 2;
+        for (const uint32_t payload : {last, 0u}) {
+            ASSERT_TRUE(Ok(ranges.AddRange(payload, 1, RegisterSpace::Ordinary)));
+            ++ranges.Group(ranges.GroupOf(payload)).messages;
+            ranges.fillings[payload] = {3};
+        }
+        ASSERT_TRUE(Ok(ranges.AddRange(1, 1, RegisterSpace::Ordinary)));
+        ASSERT_TRUE(Ok(ranges.payloads.PushBack({22, last})) && Ok(ranges.payloads.PushBack({2, 0})));
+        Live(ranges, last, 20, 21);
+        Live(ranges, 0, 0, 1);
+        Live(ranges, 1, 10, 11);
+        const std::vector<uint32_t> places = Placement(ranges, [&](SPlacingRules& rules) {
+                                                 rules.registers = registers;
+                                                 rules.repacks = isShared;
+                                             }).places;
+        ASSERT_FALSE(places.empty());
+        EXPECT_EQ(places[ranges.GroupOf(0)], 0);
+        EXPECT_EQ(places[ranges.GroupOf(last)], 0);
+        EXPECT_EQ(places[ranges.GroupOf(1)], place) << isShared << " of " << registers;
+    }
 }
 
 // The second round of a loop reads what the first one left.

@@ -130,6 +130,14 @@ public:
     };
     Array<SFilling> fillings; // by register
 
+    struct SPayload
+    {
+        int32_t end; // of the message that sends it
+        uint32_t first;
+    };
+    // Payloads with fillings, the last one in the code first:
+    Array<SPayload> payloads;
+
     struct SSample
     {
         int32_t position; // of the message

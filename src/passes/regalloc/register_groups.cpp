@@ -68,7 +68,7 @@ void CRegisterGroupSet::JoinGroups(uint32_t from, uint32_t into, uint32_t offset
     for (uint32_t i = 0; i < gone.count; ++i)
         classes.Merge(gone.first + i, target.first + offset + i);
     target.joined += gone.joined;
-    target.isSent |= gone.isSent;
+    target.messages += gone.messages;
     SetGroup(gone.first, gone.End(), into);
     gone.count = 0;
 }

@@ -45,7 +45,7 @@ struct SRegisterGroup
     RegisterSpace space = RegisterSpace::Ordinary;
     RegisterAlignment alignment = RegisterAlignment::Any;
     uint8_t bank = kNoBank; // that it would like to start in
-    bool isSent = false;    // is the payload of a message, or has it inside
+    uint32_t messages = 0;  // whose payload it is, or has inside
     uint32_t joined = 1;    // groups that it consists of
 
     uint32_t degree = 0;      // registers that its neighbours can take away from it

@@ -58,7 +58,7 @@ void COccupiedPlaces::FindTaken(int32_t position)
 }
 
 uint32_t COccupiedPlaces::PlaceWhereFree(const SRegisterGroup& group, const SRegisterPlaces& file,
-                                         SRegisterSearch search)
+                                         SRegisterSearch search, const SPlaceRun& spared)
 {
     const SBeginning beginning = BeginningOf(group);
     if (beginning.position != SBeginning().position) {
@@ -76,7 +76,7 @@ uint32_t COccupiedPlaces::PlaceWhereFree(const SRegisterGroup& group, const SReg
         }
         const SOccupant* const other = FindOccupant(all_[start], group.first);
         if (!other)
-            return !IsFreeFrom(1, group, start);
+            return spared.Contains(start) || !IsFreeFrom(1, group, start);
         if (const CLiveRanges::Segment* alive = ranges_.SegmentAt(other->reg, beginning.position))
             known = {other->reg, alive->first, alive->last};
         return true;

@@ -14,6 +14,14 @@
 
 namespace OXA {
 
+struct SPlaceRun
+{
+    uint32_t first = 0; // may lie in front of 0, where the count reaches beyond that
+    uint32_t count = 0;
+
+    bool Contains(uint32_t place) const { return place - first < count; }
+};
+
 class COccupiedPlaces
 {
 public:
@@ -54,8 +62,10 @@ public:
         return false;
     }
     bool IsFree(const SRegisterGroup& group, uint32_t start) const { return IsFreeFrom(0, group, start); }
-    // Places the group at the first free start that the search finds. Returns that, or the limit.
-    uint32_t PlaceWhereFree(const SRegisterGroup& group, const SRegisterPlaces& file, SRegisterSearch search);
+    // Places the group at the first free start that the search finds, and that isn't spared. Returns that, or
+    // the limit.
+    uint32_t PlaceWhereFree(const SRegisterGroup& group, const SRegisterPlaces& file, SRegisterSearch search,
+                            const SPlaceRun& spared);
     // Visits all starts up to the limit, each with a register that is in the group's way there, if one is
     // known without a search; otherwise kNone.
     template <class Visit>

@@ -1,6 +1,7 @@
 #include "passes/regalloc/scan/payload_places.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace OXA {
 
@@ -26,10 +27,24 @@ void CPayloadPlaces::Note(const SRegisterGroup& group, uint32_t start)
 {
     for (uint32_t i = 0; i < group.count; ++i)
         left_[start + i] = ContentOf(group.first + i);
-    payloads_[++count_ % payloads_.size()] = {group.first, start, group.count};
+    auto earlier = std::ranges::find(payloads_, start, &SEarlier::start);
+    if (earlier == payloads_.end())
+        earlier = payloads_.begin() + ++count_ % payloads_.size();
+    *earlier = {group.first, start, group.count};
 }
 
-CPayloadPlaces::SRating CPayloadPlaces::Rate(const SRegisterGroup& group, const SPayload& earlier,
+// Notes what a message moves to its payload. Returns how many registers that fills.
+uint32_t CPayloadPlaces::Want(const SRegisterGroup& group)
+{
+    uint32_t filled = 0;
+    for (uint32_t i = 0; i < group.count; ++i) {
+        wanted_[i] = ContentOf(group.first + i);
+        filled += wanted_[i] != SContent{};
+    }
+    return filled;
+}
+
+CPayloadPlaces::SRating CPayloadPlaces::Rate(const SRegisterGroup& group, const SEarlier& earlier,
                                              int32_t position, bool mayWait) const
 {
     constexpr int32_t kReadingTime = 36; // in positions, two for each instruction
@@ -51,16 +66,12 @@ CPayloadPlaces::SRating CPayloadPlaces::Rate(const SRegisterGroup& group, const 
 uint32_t CPayloadPlaces::FindFilled(const SRegisterGroup& group, uint32_t limit, int32_t position,
                                     bool mayWait)
 {
-    bool isFilled = false;
-    for (uint32_t i = 0; i < group.count; ++i) {
-        wanted_[i] = ContentOf(group.first + i);
-        isFilled |= wanted_[i] != SContent{};
-    }
-    if (!isFilled)
-        return limit;
+    const SRating perfect{Want(group), true};
     uint32_t found = limit;
     SRating best;
-    for (const SPayload& earlier : payloads_) {
+    for (const SEarlier& earlier : payloads_) {
+        if (best == perfect)
+            break;
         const uint32_t start = earlier.start;
         if (start + group.count > limit || !MayStartAt(group, start))
             continue;
@@ -71,6 +82,40 @@ uint32_t CPayloadPlaces::FindFilled(const SRegisterGroup& group, uint32_t limit,
         }
     }
     return best.isReady ? found : limit;
+}
+
+int32_t CPayloadPlaces::LastOf(const SRegisterGroup& group) const
+{
+    int32_t last = COccupiedPlaces::kNowhere;
+    for (uint32_t reg = group.first; reg < group.End(); ++reg)
+        last = std::max(last, ranges_.LastOf(reg));
+    return last;
+}
+
+void CPayloadPlaces::KeepForNext(const SRegisterGroup& group, uint32_t start, bool mayWait)
+{
+    kept_ = {};
+    const int32_t last = LastOf(group);
+    const auto behind =
+        std::ranges::lower_bound(ranges_.payloads, last + 1, std::greater(), &CLiveRanges::SPayload::end);
+    if (behind == ranges_.payloads.begin())
+        return;
+    const SRegisterGroup& next = ranges_.Group(ranges_.GroupOf(behind[-1].first));
+    const int32_t position = ranges_.StartOf(next);
+    if (position <= last || next.count > wanted_.Size() || Want(next) == 0)
+        return;
+    const SRating rating = Rate(next, {group.first, start, group.count}, position, mayWait);
+    if (rating.isReady)
+        kept_ = {next.first, start, next.count, position, rating.moves};
+}
+
+void CPayloadPlaces::KeepBeginning(const SRegisterGroup& group, uint32_t start)
+{
+    Want(group);
+    const SContent* const wanted = wanted_.begin();
+    const uint32_t count =
+        static_cast<uint32_t>(std::find(wanted, wanted + group.count, SContent{}) - wanted);
+    kept_ = {group.first, start, count, LastOf(group), count};
 }
 
 } // namespace OXA

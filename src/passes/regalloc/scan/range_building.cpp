@@ -335,7 +335,8 @@ void CRangeBuilder::NoteFillings(const CIRInstruction& message)
     for (const SIRSource& source : message.Sources())
         constants = ((source.isImmediate ? source.Immediate() : 1) ^ constants) * kSpread;
     const SIRDestination& sent = message.Destination(payload);
-    ranges_.Group(ranges_.GroupOf(sent.reg)).isSent = true;
+    ++ranges_.Group(ranges_.GroupOf(sent.reg)).messages;
+    Merge(status_, ranges_.payloads.PushBack({position_, sent.reg}));
     for (uint32_t part = 0; part < sent.span; ++part) {
         CLiveRanges::SFilling& filling = ranges_.fillings[sent.reg + part];
         const SIRTie tie = message.GetTiedSource(payload, part);

@@ -186,14 +186,17 @@ void CRangePlacement::Leave(COccupiedPlaces& file, const SRegisterGroup& group)
 }
 
 uint32_t CRangePlacement::FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
-                                    const SRegisterSearch& search)
+                                    const SRegisterSearch& search, const SPlaceRun& spared)
 {
-    return file.PlaceWhereFree(group, {limit, unplaced_, places}, search);
+    const SRegisterPlaces all = {limit, unplaced_, places};
+    const uint32_t place = file.PlaceWhereFree(group, all, search, spared);
+    return place == limit && spared.count != 0 ? file.PlaceWhereFree(group, all, search, {}) : place;
 }
 
-// Places the group where most of its registers find the values that they begin with, which spares copies.
+// Places the group where most of its registers find the values that they begin with, which spares copies, and
+// more than it costs the next message.
 uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file,
-                                             uint32_t limit)
+                                             uint32_t limit, const SPlaceRun& spared)
 {
     const auto wanted = [&](uint32_t i) {
         const CLiveRanges::Segment* value = ranges_.FirstSegment(group.first + i);
@@ -211,7 +214,8 @@ uint32_t CRangePlacement::PlaceWithOriginals(const SRegisterGroup& group, const 
         uint32_t copies = 0;
         for (uint32_t k = i; k < group.count; ++k)
             copies += wanted(k) == start;
-        if (copies > mostCopies && file.IsFree(group, start)) {
+        if (copies > mostCopies && (!spared.Contains(start) || copies > payloads_.KeptMoves()) &&
+            file.IsFree(group, start)) {
             mostCopies = copies;
             best = start;
         }
@@ -242,14 +246,16 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
     if (group.count > limit || places[group.End() - 1] != unplaced_)
         return false;
     const std::optional<uint32_t> old = isOrdinary ? rules_.OldPlaceOf(group) : std::nullopt;
-    uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit);
-    if (place == limit && !old && group.isSent)
+    const SPlaceRun spared = isOrdinary && !old ? payloads_.SparedBy(group, start_) : SPlaceRun{};
+    uint32_t place = old ? limit : PlaceWithOriginals(group, file, limit, spared);
+    if (place == limit && !old && group.messages != 0)
         place = PlaceWhereFilled(group, limit);
     const bool joinsOriginals = place != limit;
     if (place == limit)
         place = FindPlace(group, file, limit,
                           {.start = old.value_or(isOrdinary ? nextStart_ : 0),
-                           .useBank = isOrdinary && !old && rules_.balancesBanks && start_ > banksFrom_});
+                           .useBank = isOrdinary && !old && rules_.balancesBanks && start_ > banksFrom_},
+                          spared);
     if (place == limit && rules_.repacks && group.count > 1)
         place = Repack(group, file, limit);
     if (place == limit) {
@@ -261,12 +267,26 @@ bool CRangePlacement::Place(const SRegisterGroup& group)
         OXA::Place(group, places, place);
     }
     Occupy(file, group);
-    if (group.isSent)
-        payloads_.Note(group, place);
+    if (group.messages != 0)
+        NotePayload(group);
     // Searches from behind groups that joined their originals would come back to the same few places.
     if (isOrdinary && !joinsOriginals)
         nextStart_ = Rotates() ? (place + group.count) % limit : 0;
     return true;
+}
+
+// Other values leave payloads alone where later messages want what lies there. Where places are rare, they do
+// so only between messages that share one. Spills need all places.
+void CRangePlacement::NotePayload(const SRegisterGroup& group)
+{
+    const uint32_t start = places[group.first];
+    payloads_.Note(group, start);
+    if (costs_ || rules_.keepsPlaces)
+        return;
+    if (!rules_.repacks)
+        payloads_.KeepForNext(group, start, Rotates());
+    else if (group.messages > 1)
+        payloads_.KeepBeginning(group, start);
 }
 
 bool CRangePlacement::Rotates() const

@@ -94,9 +94,11 @@ private:
     void Occupy(COccupiedPlaces& file, const SRegisterGroup& group);
     void Leave(COccupiedPlaces& file, const SRegisterGroup& group);
     uint32_t FindPlace(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit,
-                       const SRegisterSearch& search);
-    uint32_t PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit);
+                       const SRegisterSearch& search, const SPlaceRun& spared);
+    uint32_t PlaceWithOriginals(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t limit,
+                                const SPlaceRun& spared);
     uint32_t PlaceWhereFilled(const SRegisterGroup& group, uint32_t limit);
+    void NotePayload(const SRegisterGroup& group);
     bool Rotates() const;
     uint32_t Repack(const SRegisterGroup& group, COccupiedPlaces& file, uint32_t limit);
     bool CollectMoves(const SRegisterGroup& group, const COccupiedPlaces& file, uint32_t start,
