@@ -308,5 +308,35 @@ TEST(OpenCLJumps, LeaveLoopsRoundByRound)
             }
 }
 
+// A float chooses the case here: which one is only known when the switch has become a loop for its breaks.
+TEST(OpenCLJumps, NeedNoLoopWhereTheirSwitchHasOneWay)
+{
+    for (const RenderCoreFamily family : kFamilies) {
+        SCOPED_TRACE(static_cast<int>(family));
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(16);
+        client.kernel->DeclareTemporaryRegisters(3);
+        client.Write(R"(
+            FloatToInt r0.x = 3.0
+            Move r1.x = v0.x
+            Switch r0.x
+            Case 1
+                AddInt r1.x = r1.x, 5
+                Break
+            Case 3
+                MultiplyAddUInt r1.x = r1.x, 3, 1
+                Break
+            EndSwitch
+            ShiftLeft r2.x = v0.x, 2
+            StoreRaw u0.x = r2.x, r1.x)");
+        ASSERT_EQ(client.Compile(), ErrorCode::Success);
+        client.RunItems(16);
+        EXPECT_EQ(client.Buffer(0).Dwords()[5], 5u * 3 + 1);
+        for (const Instruction& native : DecodeAll(client.code, static_cast<Family>(family)))
+            EXPECT_STRNE(native.name, "loop-end");
+    }
+}
+
 } // namespace
 } // namespace OXA::TestTools

@@ -1,6 +1,7 @@
 // Random kernels whose variables have a value on some ways only. Lanes remember which ones they have set, and
 // read no others: a variable may share its register with what other ways need there. Some begin with the same
-// value and are copied to others, so that ways share it where they meet, as behind early returns.
+// value and are copied to others, so that ways share it where they meet, as behind early returns. Some ways
+// are known, but only once the compiler has folded floats.
 #include "frontend/kernel_client.h"
 #include "shared/draws.h"
 #include "shared/random_programs.h"
@@ -33,6 +34,7 @@ struct Node
     };
     Kind kind;
     uint32_t number; // of a variable or function, or of the bits that the lanes part by
+    bool isKnown;    // all go the same way
     std::vector<std::vector<Node>> arms = {};
 };
 
@@ -48,7 +50,7 @@ public:
         std::vector<Node> nodes;
         for (uint32_t count = 1 + Below(4); count > 0; --count) {
             Node node = {Node::Kind(Below(depth < kMostDepth ? Node::Kinds : Node::Branch)),
-                         Below(kVariables)};
+                         Below(kVariables), Below(3) == 0};
             if (node.kind == Node::Call || node.kind == Node::Leave)
                 node.kind = mayCall ? Node::Call : Node::Leave;
             const uint32_t arms = node.kind == Node::Choice ? 2 + Below(kMostArms - 1) : 1;
@@ -65,13 +67,15 @@ std::string NameOf(uint32_t variable)
     return "r" + std::to_string(kFirstVariable + variable / 4) + "." + "xyzw"[variable % 4];
 }
 
-// r0.x parts the lanes, r1.x sums up what they read, and r2.x has a bit for each variable that is set.
+// r0.x parts the lanes, r1.x sums up what they read, and r2.x has a bit for each variable that is set. r2.y
+// is the same constant for all.
 void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
 {
     for (const Node& node : nodes) {
         const std::string variable = NameOf(node.number);
         const uint32_t bit = 1u << node.number;
         const std::string rounds = "r" + std::to_string(counter) + ".x";
+        const std::string way = node.isKnown ? "r2.y" : "r0.x";
         switch (node.kind) {
         case Node::Set:
             text << "MultiplyAddUInt " << variable << " = r0.x, " << 2 * node.number + 3
@@ -89,15 +93,16 @@ void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
             text << "Call #" << node.number % kFunctions << "\n";
             break;
         case Node::Leave:
-            text << "And r3.x = r0.x, " << bit << "\nIf.NonZero r3.x\nReturn\nEndIf\n";
+            text << "And r3.x = " << way << ", " << bit << "\nIf.NonZero r3.x\nReturn\nEndIf\n";
             break;
         case Node::Branch:
-            text << "And r3.x = r0.x, " << bit << "\nIf.NonZero r3.x\n";
+            text << "And r3.x = " << way << ", " << bit << "\nIf.NonZero r3.x\n";
             Write(node.arms[0], counter + 1, text);
             text << "EndIf\n";
             break;
         case Node::Choice:
-            text << "ShiftRightLogical r3.x = r0.x, " << node.number << "\nAnd r3.x = r3.x, 7\nSwitch r3.x\n";
+            text << "ShiftRightLogical r3.x = " << way << ", " << node.number
+                 << "\nAnd r3.x = r3.x, 7\nSwitch r3.x\n";
             for (uint32_t i = 0; i < node.arms.size(); ++i) {
                 text << "Case " << i << "\n";
                 Write(node.arms[i], counter + 1, text);
@@ -106,8 +111,8 @@ void Write(const std::vector<Node>& nodes, uint32_t counter, std::ostream& text)
             text << "EndSwitch\n";
             break;
         default:
-            text << "ShiftRightLogical " << rounds << " = r0.x, " << node.number << "\nAnd " << rounds
-                 << " = " << rounds << ", 3\nLoop\nBreakConditional.Zero " << rounds
+            text << "ShiftRightLogical " << rounds << " = " << way << ", " << node.number << "\nAnd "
+                 << rounds << " = " << rounds << ", 3\nLoop\nBreakConditional.Zero " << rounds
                  << "\nMultiplyAddUInt r0.x = r0.x, " << kNextRound << ", 1\nAddInt " << rounds << " = "
                  << rounds << ", -1\n";
             Write(node.arms[0], counter + 1, text);
@@ -122,12 +127,13 @@ struct Lane
 {
     uint32_t way = 0, sum = 0, set = (1u << kAlwaysSet) - 1;
     std::array<uint32_t, kVariables> variables = {};
+    uint32_t known = 0; // way
 
     // Whether it goes on behind them.
     bool Follow(const std::vector<Node>& nodes, const Functions& functions)
     {
         for (const Node& node : nodes) {
-            const uint32_t bits = way >> node.number;
+            const uint32_t bits = (node.isKnown ? known : way) >> node.number;
             bool goesOn = true;
             switch (node.kind) {
             case Node::Set:
@@ -170,7 +176,8 @@ struct Lane
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)
 {
     Maker maker(seed);
-    const uint32_t width = 8 << maker.Below(3), factor = maker.Below(1 << 28);
+    const uint32_t width = 8 << maker.Below(3), factor = maker.Below(1 << 28),
+                   known = maker.Below(1 << 24); // floats hold it
     KernelClient client(family);
     client.level = level;
     client.kernel->SetRequiredSimdWidth(width);
@@ -183,11 +190,12 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
         function = maker.Make(kMostDepth - 1, false);
     std::vector<Node> main = maker.Make(0, true);
     for (uint32_t i = 0; i < kVariables; ++i)
-        main.push_back({Node::Read, i});
+        main.push_back({Node::Read, i, false});
 
     std::ostringstream text;
     text << "MultiplyAddUInt r0.x = v0.x, " << factor << ", " << factor
          << "\nMove r1.x = 0\nMove r2.x = " << (1u << kAlwaysSet) - 1 << "\n";
+    text << "FloatToUInt r2.y = " << known << ".0\n";
     for (uint32_t i = 0; i < kAlwaysSet; ++i)
         text << "Move " << NameOf(i) << " = r0.x\n";
     Write(main, kFirstCounter, text);
@@ -203,7 +211,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
 
     std::vector<uint32_t> sums;
     for (uint32_t i = 0; i < width; ++i) {
-        Lane lane{.way = i * factor + factor};
+        Lane lane{.way = i * factor + factor, .known = known};
         lane.variables.fill(lane.way);
         lane.Follow(main, functions);
         sums.push_back(lane.sum);

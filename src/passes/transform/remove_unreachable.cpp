@@ -22,6 +22,11 @@ bool ClosesBracket(IROpcode opcode)
     const FlowRole role = FlowRoleOf(opcode).role;
     return role == FlowRole::ClosesBranch || role == FlowRole::ClosesLoop;
 }
+bool SkipsCode(IROpcode opcode)
+{
+    const FlowRole role = FlowRoleOf(opcode).role;
+    return role == FlowRole::StartsRound || role == FlowRole::LeavesLoop || role == FlowRole::Goto;
+}
 
 } // namespace
 
@@ -124,6 +129,17 @@ void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction
                   : ErrorCode::OutOfMemory);
 }
 
+// What stands for a switch is a loop of one round, which only its breaks need.
+void CRemoveUnreachablePass::RemoveLoop(CIRInstruction& start, CIRInstruction& end)
+{
+    CBasicBlock &before = *start.block, &last = *end.block;
+    for (CBasicBlock* block = before.next; block != last.next; block = block->next)
+        --block->depths.loop;
+    before.isLoopHeader = false;
+    Remove(start);
+    Remove(end);
+}
+
 void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
@@ -131,19 +147,26 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
         return;
     // The end of a branch or loop stays where reachable code has opened it, and goes where other code has:
     // many branches may end in one block.
-    Array<bool> open;
+    Array<Bracket> open;
+    uint32_t jumps = 0; // that may leave a loop or its round
     for (CBasicBlock& block : graph.Blocks()) {
         const bool isReachable = reachable_.Test(block.number);
         for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
             CIRInstruction& current = *ir;
             ir = ir->next;
             bool belongsToReachable = isReachable;
-            if (OpensBracket(current.opcode) && !Check(open.PushBack(isReachable)))
+            if (OpensBracket(current.opcode) && !Check(open.PushBack({&current, isReachable, jumps})))
                 return;
             if ((current.opcode == Else || ClosesBracket(current.opcode)) && !open.Empty())
-                belongsToReachable = open.Back();
-            if (ClosesBracket(current.opcode) && !open.Empty())
-                open.PopBack();
+                belongsToReachable = open.Back().isReachable;
+            jumps += isReachable && SkipsCode(current.opcode);
+            if (ClosesBracket(current.opcode) && !open.Empty()) {
+                const Bracket bracket = open.PopBack();
+                if (open.Empty() && bracket.isReachable && bracket.jumps == jumps && current.singlePass) {
+                    RemoveLoop(*bracket.start, current);
+                    continue;
+                }
+            }
             // The phis at a function's start have a source for each call, and the tables of an interface that
             // is called have a place for each body.
             const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||

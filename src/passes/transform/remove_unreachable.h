@@ -12,11 +12,19 @@ public:
     using CPass::CPass;
 
 private:
+    struct Bracket
+    {
+        CIRInstruction* start;
+        bool isReachable;
+        uint32_t jumps; // in front of it
+    };
+
     void VisitFunction(CIRFunction& function) override;
     ErrorCode FindReachable(const CFlowGraph& graph);
     const CBasicBlock* FindDeadSuccessor(const CBasicBlock& block) const;
     bool IsReadOutside(uint32_t reg, const CBasicBlock& block) const;
     void RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir);
+    void RemoveLoop(CIRInstruction& start, CIRInstruction& end);
 
     CDynamicBitSet reachable_; // by block number
     uint32_t reached_ = 0;     // number of reachable blocks
