@@ -186,6 +186,28 @@ TEST(LinearScan, MovesValuesAsideForGood)
     }
 }
 
+// Thousands of registers wait for one arm of a branch while the other one runs. In front of it all of them
+// are free up to where they are written.
+TEST(LinearScan, ManyRegistersWaitNoLongerThanTheyAreNeeded)
+{
+    constexpr uint32_t kMany = 2000;
+    std::string written, read;
+    for (uint32_t reg = 0; reg < kMany; ++reg) {
+        written += "ScalarXor r" + std::to_string(reg) + " = 1, 2\n";
+        read += "KeepAlive = r" + std::to_string(reg) + "\n";
+    }
+    Allocation allocation("b0 -> b1\nb1 -> b2, b3\n" + written + "b2 -> b4\nb3 -> b4\n" + read + "b4\n",
+                          false);
+    allocation.Analyze();
+    CLiveRanges ranges(allocation.context->registers.Bound(), nullptr);
+    ASSERT_TRUE(Ok(ranges.Initialize()) && Ok(BuildRegisterGroups(*allocation.program, {}, ranges)) &&
+                Ok(CRangeBuilder(*allocation.program, ranges, true).Run()));
+    for (uint32_t reg = 0; reg < kMany; ++reg) {
+        ASSERT_TRUE(ranges.WaitFrom(reg, ranges.start)) << reg;
+        ASSERT_EQ(ranges.FirstOf(reg), ranges.FirstSegment(reg)->first) << reg;
+    }
+}
+
 // In front of any instruction, in branches and loops, and whoever still needs the values.
 TEST(LinearScan, MovesValuesOfRandomPrograms)
 {

@@ -212,7 +212,9 @@ void CRangeBuilder::EnterBlock(const CBasicBlock& block)
     // Where jumps take all channels along, none waits in every other block. Thousands of registers that go on
     // waiting there spare a segment each, for each of these blocks.
     constexpr uint32_t kMany = 1024;
-    if (block.elsewhere || waiting_.Count() < kMany)
+    const bool keepsWaiting =
+        !block.elsewhere && block.previous && block.previous->elsewhere && waiting_.Count() >= kMany;
+    if (!keepsWaiting)
         MoveTo(block.elsewhere);
 }
 
