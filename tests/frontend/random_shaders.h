@@ -10,6 +10,7 @@
 #include "frontend/damaged_records.h"
 #include "frontend/interface_methods.h"
 #include "frontend/random_bytecode_parts.h"
+#include "native/counter_code.h"
 #include "profiling_info.h"
 #include "shader/hull_shader.h"
 #include "shared/allocation_failure.h"
@@ -115,14 +116,15 @@ constexpr Target kTargets[] = {
 };
 
 // Some programs keep most of their values in memory, or are longer than branches reach. Those of more
-// statements have branches that nothing makes shorter.
+// statements have branches that nothing makes shorter. What measures a program has registers beside its own:
+// without them, an array and the inputs that an index reaches may leave no room for an instruction.
 constexpr uint32_t kMostInReach = 60;
 inline void LimitRegisters(const Program& program, CShaderCompiler& compiler)
 {
     if (program.seed / 4 % 8 == 5 && program.statements <= kMostInReach && !program.hasMany)
         LimitBranches(compiler.hardware, compiler.platform.renderCore, 250);
     if (program.statements % 3 == 2)
-        compiler.hardware.generalRegisters = program.fewRegisters;
+        compiler.hardware.generalRegisters = program.fewRegisters + CountReservedRegisters(program.profiling);
 }
 
 // Some programs call their functions through interfaces.
