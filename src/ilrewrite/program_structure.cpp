@@ -105,6 +105,8 @@ private:
                 return emit.Status();
             CShaderInstruction& added = *body->GetInstruction(body->GetInstructionCount() - 1);
             added.GetHeader().reserved = 0; // for marks of the compiler's own, whatever clients have there
+            // Such loops may end at the head of a second round, which needs what the first one wrote.
+            added.SetIsSinglePassLoop(false);
             if (added.GetHeader().opcode == ILOpcode::InterfaceBodyLabel)
                 added.SetLabel(function->Number());
         }

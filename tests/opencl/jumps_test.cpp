@@ -308,6 +308,38 @@ TEST(OpenCLJumps, LeaveLoopsRoundByRound)
             }
 }
 
+// Clients may mark loops whose body runs once. Some of these end at the head of a second round.
+TEST(OpenCLJumps, EndLoopsThatClientsMark)
+{
+    constexpr const char* kLoops[] = {
+        "WhileLoop.NonZero r0.x\n AddInt r1.x = r1.x, 5\n Move r0.x = 0\n EndWhileLoop",
+        "CountedLoop r0.y = 0, r0.x, 1\n AddInt r1.x = r1.x, 5\n EndCountedLoop",
+        "Loop\n BreakConditional.Zero r0.x\n AddInt r1.x = r1.x, 5\n Move r0.x = 0\n EndLoop",
+        "RepeatLoop\n BreakConditional.Zero r0.x\n AddInt r1.x = r1.x, 5\n Move r0.x = 0\n EndLoop",
+        "RepeatLoop\n BreakConditional.Zero r0.x\n AddInt r1.x = r1.x, 5\n EndRepeatLoop.Zero 0",
+    };
+    for (const char* loop : kLoops)
+        for (const RenderCoreFamily family : kFamilies) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(family) << "\n" << loop);
+            KernelClient client(family);
+            client.DeclareItems(kItems);
+            client.kernel->DeclareTemporaryRegisters(3);
+            const auto program = CShaderInstructionList::Create(SHADER_VERSION_TYPE::V4);
+            ParseIL(std::string("And r0.x = v0.x, 1\nMove r1.x = v0.x\n") + loop +
+                        "\nShiftLeft r2.x = v0.x, 2\nStoreRaw u0.x = r2.x, r1.x",
+                    *program);
+            for (uint32_t i = 0; i < program->GetInstructionCount(); ++i) {
+                CShaderInstruction& il = *program->GetInstruction(i);
+                il.SetIsSinglePassLoop(true); // counts on loops only
+                ASSERT_EQ(client.kernel->AddInstruction(il, 0, 0), ErrorCode::Success);
+            }
+            ASSERT_EQ(client.Compile(), ErrorCode::Success);
+            client.RunItems(kItems);
+            for (uint32_t i = 0; i < kItems; ++i)
+                ASSERT_EQ(client.Buffer(0).Dword(i), i + i % 2 * 5) << i;
+        }
+}
+
 // A float chooses the case here: which one is only known when the switch has become a loop for its breaks.
 TEST(OpenCLJumps, NeedNoLoopWhereTheirSwitchHasOneWay)
 {
