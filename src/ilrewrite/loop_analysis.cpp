@@ -71,8 +71,9 @@ std::optional<Component> WrittenComponent(const CShaderInstruction& il)
 class LoopAnalyzer
 {
 public:
-    LoopAnalyzer(const CShaderInstructionList& program, Array<CILLoopAnalysis>& loops)
-        : program_(program), loops_(loops)
+    LoopAnalyzer(const CShaderInstructionList& program, Array<CILLoopAnalysis>& loops,
+                 const CDynamicBitSet* writtenByCalls)
+        : program_(program), loops_(loops), writtenByCalls_(writtenByCalls)
     {
     }
 
@@ -344,10 +345,15 @@ private:
     {
         CILLoopAnalysis& loop = *current_;
         if (IsCall(opcode)) { // which writes registers that it doesn't name
-            if (!std::exchange(loop.hasCall, true))
+            const bool isFirst = !std::exchange(loop.hasCall, true);
+            bool isNew = false;
+            if (isFirst && writtenByCalls_)
+                Merge(status_, loop.written.UnionWith(*writtenByCalls_, isNew));
+            else if (isFirst)
                 loop.written.SetAll();
             for (CILValueRecord& record : loop.records)
-                record.isTracked = false;
+                record.isTracked &=
+                    writtenByCalls_ && !writtenByCalls_->Test(kChannelCount * record.reg + record.component);
             return;
         }
         const bool isContinue = IsContinue(opcode);
@@ -405,6 +411,7 @@ private:
 
     const CShaderInstructionList& program_;
     Array<CILLoopAnalysis>& loops_;
+    const CDynamicBitSet* const writtenByCalls_;
     uint32_t next_ = 0;
     CILLoopAnalysis* current_ = nullptr;
     Array<Construct> open_;
@@ -415,7 +422,7 @@ private:
 } // namespace
 
 ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporaries,
-                       Array<CILLoopAnalysis>& loops)
+                       Array<CILLoopAnalysis>& loops, const CDynamicBitSet* writtenByCalls)
 {
     constexpr uint64_t kMostComponents = 1u << 24; // of all records together
     uint32_t count = 0;
@@ -430,7 +437,7 @@ ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporari
     ErrorCode status = loops.Resize(count);
     for (CILLoopAnalysis& loop : loops)
         Merge(status, loop.Initialize(temporaries));
-    return Ok(status) ? LoopAnalyzer(program, loops).Run() : status;
+    return Ok(status) ? LoopAnalyzer(program, loops, writtenByCalls).Run() : status;
 }
 
 } // namespace OXA

@@ -12,8 +12,9 @@ constexpr bool HasLoopRecord(ILOpcode opcode)
 }
 
 // One record for each of these, in the order of their begins. Empty for programs whose records would take too
-// much memory, and for those that jump about.
+// much memory, and for those that jump about. Calls may write all temporaries, or the components that are
+// given.
 ErrorCode AnalyzeLoops(const CShaderInstructionList& program, uint32_t temporaries,
-                       Array<CILLoopAnalysis>& loops);
+                       Array<CILLoopAnalysis>& loops, const CDynamicBitSet* writtenByCalls = nullptr);
 
 } // namespace OXA

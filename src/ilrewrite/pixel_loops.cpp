@@ -29,12 +29,32 @@ bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
     return isAsked && hasAnswer;
 }
 
+// What the functions do that others call.
+struct SCalled
+{
+    bool askMemory = false;
+    CDynamicBitSet written; // components of temporaries
+
+    ErrorCode Note(const CShaderInstruction& il, const CPixelShader& shader)
+    {
+        ErrorCode status = ErrorCode::Success;
+        askMemory |= AsksMemory(il, shader);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);
+            for (uint32_t c = 0; c < kChannelCount && token.kind == ILRegister::Temporary; ++c)
+                if (token.Writes(c))
+                    Merge(status, written.Set(kChannelCount * token.number + c));
+        }
+        return status;
+    }
+};
+
 class LoopFinder
 {
 public:
-    LoopFinder(const CPixelShader& shader, CShaderILFunction& function, bool losesPixels, bool callsAskMemory,
-               Array<SLoopToLeave>& found)
-        : shader_(shader), use_(shader.properties->use), function_(function), callsAskMemory_(callsAskMemory),
+    LoopFinder(const CPixelShader& shader, CShaderILFunction& function, bool losesPixels,
+               const SCalled& called, Array<SLoopToLeave>& found)
+        : shader_(shader), use_(shader.properties->use), function_(function), called_(called),
           losesPixels_(losesPixels), found_(found)
     {
     }
@@ -68,7 +88,7 @@ private:
         else if (loops < 0 && !open_.Empty())
             Close(open_.PopBack());
         else if (!open_.Empty())
-            open_.Back().asksMemory |= IsCall(opcode) ? callsAskMemory_ : AsksMemory(il, shader_);
+            open_.Back().asksMemory |= IsCall(opcode) ? called_.askMemory : AsksMemory(il, shader_);
     }
 
     void Close(const Loop& loop)
@@ -95,7 +115,8 @@ private:
         const CShaderDecl& temporaries = *shader_.program->temporaries;
         Array<CILLoopAnalysis> records;
         Merge(status_, AnalyzeLoops(*function_.GetInstructions(),
-                                    temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records));
+                                    temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records,
+                                    &called_.written));
         if (!Ok(status_))
             return status_; // a record may lack its counter
         for (const Loop& loop : loops_)
@@ -107,7 +128,7 @@ private:
     const CPixelShader& shader_;
     const SPixelUse& use_;
     CShaderILFunction& function_;
-    const bool callsAskMemory_;
+    const SCalled& called_;
     bool losesPixels_; // up to where the walk has come
     Array<SLoopToLeave>& found_;
     Array<Loop> open_;
@@ -128,19 +149,17 @@ ErrorCode FindLoopsToLeave(const CPixelShader& shader, bool losesPixels, Array<S
     if (!losesPixels && !hasOthers && !use.needsDerivatives)
         return ErrorCode::Success; // no other pixels run
     const CShaderILFunction* const main = program.GetMainFunction();
-    bool callsAskMemory = false;
-    const auto visitCalled = [&](CShaderILFunction& function) {
+    SCalled called;
+    ErrorCode status = ForEachFunction(program, [&](CShaderILFunction& function) {
         return &function == main ? ErrorCode::Success
                                  : ForEachInstruction(function, [&](const CShaderInstruction& il) {
-                                       callsAskMemory |= AsksMemory(il, shader);
-                                       return ErrorCode::Success;
+                                       return called.Note(il, shader);
                                    });
-    };
-    ErrorCode status = ForEachFunction(program, visitCalled);
+    });
     if (Ok(status))
         status = ForEachFunction(program, [&](CShaderILFunction& function) {
             const bool hasLost = losesPixels || (&function != main && hasOthers);
-            return LoopFinder(shader, function, hasLost, callsAskMemory, loops).Run();
+            return LoopFinder(shader, function, hasLost, called, loops).Run();
         });
     std::ranges::sort(loops, {}, &SLoopToLeave::begin);
     return status;

@@ -1,5 +1,6 @@
 // Pixel shaders that write to memory do so for pixels that are there.
 #include "frontend/pixel_client.h"
+#include "shared/random_programs.h"
 
 #include <set>
 
@@ -246,6 +247,42 @@ TEST(OpenGLPixelMemory, NeighboursStayInLoops)
         };
         TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
             SCOPED_TRACE(discards ? "discards" : "reads");
+            EXPECT_EQ(pixels.size(), client.width / 2);
+            for (const PixelWrite& pixel : pixels)
+                EXPECT_EQ(ColorOf(pixel)[0], 7);
+        });
+    }
+}
+
+// So they do where memory has answers for others only, but the loop doesn't wait for these.
+TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
+{
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
+    constexpr uint32_t kLeftPixels = 0x55555555;
+    constexpr const char* kCall = "Call #1\n";
+    const std::string ask = "AtomicReturnAdd r2.z, u0 = 0, 1\n", count = "AddInt r1.x = r1.x, 1\n",
+                      compare = "CompareInt.GreaterEqual r2.x = r1.x, r0.x\n",
+                      test = compare + "BreakConditional.NonZero r2.x\n", end = "EndLoop\n";
+    const std::string cases[] = {
+        "Loop\n" + test + kCall + count + end,
+        "Loop\n" + test + ask + count + end,
+    };
+    for (const std::string& loop : cases) {
+        const auto write = [&](PixelClient& client) {
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            for (const uint32_t temporary : {0, 1, 2})
+                client.program->DeclareTemporaryRegister(temporary);
+            client.program->DeclareUAVRaw(0, false);
+            client.Write(
+                "LaneIndex r0.x =\nAnd r0.xy = r0.x, (1, 2, 0, 0)\nMultiplyAddInt r0.x = r0.x, 7, 3\n"
+                "Move r1 = 0\n" +
+                loop + "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" + ask + "Return");
+            client.covered = kLeftPixels;
+            client.servesFewPixels = loop.find(kCall) != std::string::npos;
+            client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);
+        };
+        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+            SCOPED_TRACE(loop);
             EXPECT_EQ(pixels.size(), client.width / 2);
             for (const PixelWrite& pixel : pixels)
                 EXPECT_EQ(ColorOf(pixel)[0], 7);
