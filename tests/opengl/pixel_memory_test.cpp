@@ -95,6 +95,23 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "EndLoop \n Else \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 8 \n BreakConditional.NonZero r1.x \n"
          "EndLoop \n AtomicAdd u0 = r0.x, -8 \n EndIf",
          0, 8},
+        // The answer takes a longer way.
+        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r1.x \n Move r1.y = 1 \n"
+         "EndIf \n BreakConditional.NonZero r1.y \n EndLoop",
+         0, 2},
+        {"Move r1 = 0 \n Loop \n BreakConditional.NonZero r1.w \n Move r1.w = r1.z \n Move r1.z = r1.y \n"
+         "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n CompareInt.Equal p0.x = r1.x, 1 \n (p0.x) Move r1.y = 1 \n"
+         "EndLoop",
+         0, 4},
+        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Move x0[1].x = r1.x \n"
+         "Move r1.y = x0[1].x \n BreakConditional.NonZero r1.y \n EndLoop",
+         0, 2},
+        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Switch r1.x \n Case 0 \n Break \n"
+         "Default \n Move r1.y = 1 \n Break \n EndSwitch \n BreakConditional.NonZero r1.y \n EndLoop",
+         0, 2},
+        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ContinueConditional.Zero r1.x \n"
+         "Break \n EndLoop",
+         0, 2},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
@@ -106,6 +123,7 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
                 for (const uint32_t temporary : {0, 1, 2})
                     client.program->DeclareTemporaryRegister(temporary);
+                client.program->DeclareIndexedTemporaryArray(0, 2);
                 client.program->DeclareUAVRaw(0, false);
                 client.Write(
                     "LaneIndex r0.x = \n And r0.zw = r0.x, (0, 0, 2, 4) \n ShiftLeft r0.x = r0.x, 2 \n" +
@@ -168,7 +186,8 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
 {
     constexpr const char *kCounts = "AddInt r1.x = r1.x, 1 \n", *kWaits = "AddInt r1.x = r1.x, r0.x \n";
     const std::string write = "AtomicAdd u0 = 0, 1 \n", discard = "Discard.NonZero r0.x \n",
-                      derive = "DerivativeX r2.y = r0.x \n", count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n";
+                      derive = "DerivativeX r2.y = r0.x \n", count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n",
+                      follow = "And r2.z = r2.z, 1 \n AddInt r1.x = r1.x, r2.z \n AddInt r1.x = r1.x, 1 \n";
     const struct
     {
         std::string before, step;
@@ -180,12 +199,14 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
         {derive, kWaits, false},
         {discard, kWaits, true},
         {discard, kWaits + count, true},
-        {derive, kWaits + count, true},
+        {derive, kWaits + count, false}, // as many rounds, whatever memory answers
+        {derive, count + follow, true},
+        {derive, kWaits + count + "If.Zero r2.z \n Move r1.x = 100 \n EndIf \n", true},
         {discard, kWaits + write, true},
         {derive, kWaits + write, false}, // has no answer
-        {derive, kWaits + write + "LoadTexelUav r2.zw = r0, u1 \n", true},
-        {derive, kWaits + std::string("LoadTexelUav r2.zw = r0, u1 \n"), false}, // nobody writes
-        {derive, kWaits + write + "LoadTexel r2.zw = r0, t0 \n", false},         // nor there, ever
+        {derive, write + "LoadTexelUav r2.zw = r0, u1 \n" + follow, true},
+        {derive, "LoadTexelUav r2.zw = r0, u1 \n" + follow, false},      // nobody writes
+        {derive, write + "LoadTexel r2.zw = r0, t0 \n" + follow, false}, // nor there, ever
     };
     for (const auto& test : cases) {
         const auto start = [&](PixelClient& client) {
@@ -266,6 +287,9 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
     const std::string cases[] = {
         "Loop\n" + test + kCall + count + end,
         "Loop\n" + test + ask + count + end,
+        "Loop\n" + ask + count + test + end,
+        "Loop\n" + test + count + ask + "ContinueConditional.NonZero r0.y\n" + ask + end,
+        "RepeatLoop\n" + ask + count + compare + "EndRepeatLoop.NonZero r2.x\n",
     };
     for (const std::string& loop : cases) {
         const auto write = [&](PixelClient& client) {
@@ -276,7 +300,8 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
             client.Write(
                 "LaneIndex r0.x =\nAnd r0.xy = r0.x, (1, 2, 0, 0)\nMultiplyAddInt r0.x = r0.x, 7, 3\n"
                 "Move r1 = 0\n" +
-                loop + "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" + ask + "Return");
+                std::string("AtomicReturnAnd r2.w, u0 = 4, 0\nReturnConditional.NonZero r2.w\n") + loop +
+                "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" + ask + "Return");
             client.covered = kLeftPixels;
             client.servesFewPixels = loop.find(kCall) != std::string::npos;
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);
