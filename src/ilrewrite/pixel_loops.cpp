@@ -148,7 +148,8 @@ private:
         if (nesting.opens != ILConstruct::None) {
             const uint32_t number = ++constructs_;
             // These ask anew for each round.
-            if (follows || nesting.opens == ILConstruct::WhileLoop)
+            if (follows || nesting.opens == ILConstruct::WhileLoop ||
+                nesting.opens == ILConstruct::CountedLoop)
                 Note(steered_, number);
             Merge(status_, open_.PushBack({number, steered_.Test(number), nesting.opens, &il}));
         } else if (follows) {

@@ -112,6 +112,13 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ContinueConditional.Zero r1.x \n"
          "Break \n EndLoop",
          0, 2},
+        // Counted loops read their counter and its limit anew for each round.
+        {"CountedLoop r1.x = 0, 2, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n ShiftLeft r1.x = r1.y, 3 \n"
+         "EndCountedLoop",
+         0, 2},
+        {"Move r1 = 5 \n CountedLoop r1.x = 0, r1.z, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
+         "If.NonZero r1.y \n Move r1.z = 0 \n EndIf \n Move r1.x = 0 \n EndCountedLoop",
+         0, 2},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
