@@ -110,10 +110,12 @@ private:
                     NoteResult(il.GetDestinationRegister(d).kind, webs_.Written(instruction_, d, c));
     }
 
-    // Whatever an index leads to may be one.
+    // Whatever an index leads to may be one, and an index may itself be one.
     bool ReadsAnswer(const CShaderInstruction& il) const
     {
         bool reads = il.GetHeader().hasPredicate && HasAnswer(ILRegister::Predicate);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
+            reads |= il.GetDestinationRegister(d).hasIndirect;
         for (uint32_t s = 0; s < ILInstructionFields::NumSources(il) && !reads; ++s) {
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
             reads = token.hasIndirect || token.hasIndirectOffset || HasAnswer(token.kind);

@@ -112,6 +112,11 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ContinueConditional.Zero r1.x \n"
          "Break \n EndLoop",
          0, 2},
+        // It says where the array is written.
+        {"Loop \n Move x0[1].x = 0 \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n And r1.x = r1.x, 1 \n"
+         "Move x0[r1.x].x = 1 \n LoadIndexedTemporary r1.y = 16, x0 \n BreakConditional.NonZero r1.y \n"
+         "EndLoop",
+         0, 2},
         // Counted loops read their counter and its limit anew for each round.
         {"CountedLoop r1.x = 0, 2, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n ShiftLeft r1.x = r1.y, 3 \n"
          "EndCountedLoop",
@@ -137,6 +142,7 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
                     std::string(hasHelpers ? "DerivativeX r2 = r0 \n" : "Move r2 = 1.0 \n") +
                     (discards ? "Discard.NonZero r0.z \n" : "") + test.text + "\n Move o0 = r2");
                 client.covered = 0xDDBBFFED;
+                client.servesFewPixels = std::string_view(test.text).find("x0[r") != std::string_view::npos;
                 client.units.surfaces[PixelClient::kFirstUAV] = start;
             };
             const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
