@@ -117,6 +117,11 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "Move x0[r1.x].x = 1 \n LoadIndexedTemporary r1.y = 16, x0 \n BreakConditional.NonZero r1.y \n"
          "EndLoop",
          0, 2},
+        // It was given before the loop, which asks no more.
+        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Loop \n And r1.y = r1.x, 8 \n BreakConditional.NonZero r1.y "
+         "\n"
+         "ShiftLeft r1.x = r1.x, 1 \n EndLoop",
+         1, 2},
         // Counted loops read their counter and its limit anew for each round.
         {"CountedLoop r1.x = 0, 2, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n ShiftLeft r1.x = r1.y, 3 \n"
          "EndCountedLoop",
