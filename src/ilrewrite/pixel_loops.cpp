@@ -34,8 +34,8 @@ class LoopFinder
 {
 public:
     LoopFinder(const CPixelShader& shader, CShaderILFunction& function, bool losesPixels,
-               const SWholeProgram& program, CMemoryAnswers& answers, Array<SLoopToLeave>& found)
-        : shader_(shader), use_(shader.properties->use), function_(function), whole_(program),
+               const SWholeProgram& whole, CMemoryAnswers& answers, Array<SLoopToLeave>& found)
+        : shader_(shader), use_(shader.properties->use), function_(function), whole_(whole),
           answers_(answers), losesPixels_(losesPixels), found_(found)
     {
     }
@@ -85,7 +85,7 @@ private:
                (loop.losesPixels || (whole_.asksMemory && use_.needsDerivatives));
     }
 
-    // Those that count to a limit end for all pixels.
+    // Those that count to a limit that they have end for all pixels.
     ErrorCode AddUncounted()
     {
         const CShaderDecl& temporaries = *shader_.program->temporaries;
@@ -96,10 +96,12 @@ private:
         if (!Ok(status_))
             return status_; // a record may lack its counter
         for (const Loop& loop : loops_) {
-            if (!MayKeep(loop) || (loop.record < records.Size() && records[loop.record].EndsByCounter()))
+            const bool counts = loop.record < records.Size() && records[loop.record].EndsByCounter();
+            if (!MayKeep(loop) || (counts && records[loop.record].ComputeTripCount()))
                 continue;
+            // Pixels without an answer may have any number to count to.
             const bool waits = whole_.asksMemory && answers_.MaySteer(*loop.begin);
-            if (waits || loop.losesPixels)
+            if (waits || (loop.losesPixels && !counts))
                 Merge(status_, found_.PushBack({loop.begin, waits}));
         }
         Merge(status_, answers_.Status());

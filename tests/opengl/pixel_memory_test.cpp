@@ -122,6 +122,11 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "\n"
          "ShiftLeft r1.x = r1.x, 1 \n EndLoop",
          1, 2},
+        // Without an answer, the number of rounds is a large one.
+        {"Move r1 = 0 \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n AddInt r1.x = r1.x, -1 \n"
+         "And r1.x = r1.x, 2147483647 \n Loop \n CompareInt.GreaterEqual r1.z = r1.y, r1.x \n"
+         "BreakConditional.NonZero r1.z \n AddInt r1.y = r1.y, 1 \n EndLoop",
+         1, 2},
         // Counted loops read their counter and its limit anew for each round.
         {"CountedLoop r1.x = 0, 2, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n ShiftLeft r1.x = r1.y, 3 \n"
          "EndCountedLoop",
