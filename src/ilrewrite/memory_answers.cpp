@@ -13,6 +13,22 @@ namespace {
 // All functions that others call count as one.
 constexpr uint32_t kMain = 0, kCalled = 1, kFirstConstruct = 2;
 
+// The last construct of the function, if it is a loop that runs once: main functions with early returns stand
+// in one.
+const CShaderInstruction* FindBody(CShaderILFunction& function)
+{
+    const CShaderInstruction* last = nullptr;
+    int32_t depth = 0;
+    const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
+        const int32_t change = NestingOf(il.GetHeader().opcode).All();
+        if (change > 0 && depth == 0)
+            last = &il;
+        depth += change;
+        return ErrorCode::Success;
+    });
+    return Ok(status) && last && last->GetIsSinglePassLoop() ? last : nullptr;
+}
+
 } // namespace
 
 bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
@@ -48,6 +64,7 @@ void CMemoryAnswers::Find()
     SShaderILState& program = *shader_.program;
     Merge(status_, webs_.Find(program));
     Merge(status_, following_.Resize(BitOf(Place::Web, webs_.Count())));
+    body_ = FindBody(*program.GetMainFunction());
     isNew_ = true;
     for (uint32_t walks = 0; isNew_ && Ok(status_) && walks < kMostWalks; ++walks)
         Walk(program);
@@ -159,27 +176,21 @@ uint32_t CMemoryAnswers::FindLeft(ILOpcode opcode) const
     return i;
 }
 
-// Who goes on in a loop that runs once does what the program says there.
 void CMemoryAnswers::Open(const CShaderInstruction& il, ILConstruct kind, bool follows)
 {
     const uint32_t number = constructs_++;
     if (follows)
         Note(Place::Construct, number);
-    follows |= !il.GetIsSinglePassLoop() && Follows(Place::Construct, number);
+    // Who goes on in the body does what the program says, and behind it, nobody waits.
+    follows |= &il != body_ && Follows(Place::Construct, number);
     Merge(status_, open_.PushBack({number, follows, kind, &il}));
 }
 
 void CMemoryAnswers::Close()
 {
     const Construct closed = open_.PopBack();
-    if (!IsLoop(closed.kind) || !Follows(Place::Construct, closed.number))
-        return;
-    Merge(status_, steered_.PushBack(closed.begin));
-    // Which values are behind it follows from who left it early.
-    if (closed.begin->GetIsSinglePassLoop()) {
-        Note(Place::Construct, open_.Back().number);
-        open_.Back().follows = true;
-    }
+    if (IsLoop(closed.kind) && Follows(Place::Construct, closed.number))
+        Merge(status_, steered_.PushBack(closed.begin));
 }
 
 } // namespace OXA

@@ -62,6 +62,7 @@ private:
     CDynamicBitSet following_;
     Array<const CShaderInstruction*> steered_; // loops, by address
     Array<Construct> open_;
+    const CShaderInstruction* body_ = nullptr; // a loop that the main function's returns leave
     uint32_t instruction_ = 0, constructs_ = 0;
     bool isFound_ = false;
     bool isNew_ = false; // something in this walk
