@@ -132,21 +132,19 @@ bool CMemoryAnswers::HoldsAnswer(const Token& token) const
 
 bool CMemoryAnswers::ReadsAnswer(const CShaderInstruction& il) const
 {
-    const ILConstruct opens = NestingOf(il.GetHeader().opcode).opens;
-    // These read their operands anew for each round.
-    const bool readsAnew = opens == ILConstruct::WhileLoop || opens == ILConstruct::CountedLoop;
     bool reads =
         il.GetHeader().hasPredicate && Follows(Place::Kind, static_cast<uint32_t>(ILRegister::Predicate));
     ForEachIndex(il, [&](const SShaderSourceRegisterToken& token, int32_t) { reads |= HoldsAnswer(token); });
-    for (uint32_t d = 0; readsAnew && d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-        reads |= HoldsAnswer(il.GetDestinationRegister(d));
     for (uint32_t s = 0; s < ILInstructionFields::NumSources(il) && !reads; ++s) {
         const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
-        if (readsAnew || token.kind != ILRegister::Temporary)
+        if (token.kind != ILRegister::Temporary)
             reads = HoldsAnswer(token);
         for (uint32_t c = 0; c < kChannelCount; ++c)
             reads |= Follows(Place::Web, webs_.Read(instruction_, s, c));
     }
+    // Each round counts on from what the last one left.
+    for (uint32_t c = 0; c < kChannelCount && il.GetHeader().opcode == ILOpcode::CountedLoop; ++c)
+        reads |= Follows(Place::Web, webs_.Written(instruction_, 0, c));
     return reads;
 }
 

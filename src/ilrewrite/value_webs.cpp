@@ -96,6 +96,7 @@ private:
         Read,
         Write,
         PartialWrite, // the rest stays
+        Count,        // on from the old value
         Call,
     };
     struct Event
@@ -279,9 +280,8 @@ private:
 
     void Open(ILConstruct kind, bool testsRounds)
     {
-        const uint32_t entry = IsLoop(kind) ? NewBlock(at_) : at_;
-        Check(open_.PushBack({.kind = kind, .entry = entry, .exit = NewBlock(), .testsRounds = testsRounds}));
-        Enter(NewBlock(kind == ILConstruct::Switch ? 0 : entry));
+        Check(open_.PushBack({.kind = kind, .entry = at_, .exit = NewBlock(), .testsRounds = testsRounds}));
+        Enter(NewBlock(kind == ILConstruct::Switch ? 0 : at_));
     }
 
     void Close(ILOpcode opcode)
@@ -327,7 +327,10 @@ private:
     void Visit(const CShaderInstruction& il)
     {
         const uint32_t sources = ILInstructionFields::NumSources(il);
+        const ILOpcode opcode = il.GetHeader().opcode;
         Check(found_.instructions_.PushBack({found_.operands_.Size(), sources}));
+        if (IsLoop(NestingOf(opcode).opens)) // each round begins with its operands
+            Enter(NewBlock(at_));
         const SShaderWriteMask channels = ChannelsRead(il);
         for (uint32_t s = 0; s < sources; ++s) {
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
@@ -341,15 +344,17 @@ private:
         if (const uint32_t* const array = FindArrayAccessedAsMemory(il)) // at any component
             for (uint32_t c = 1; c < kChannelCount; ++c)
                 webs_.Merge(WebOfArray(kChannelCount * *array), WebOfArray(kChannelCount * *array + c));
-        if (IsFlowControl(il.GetHeader().opcode))
-            Steer(il);
-        const Access access = il.GetHeader().hasPredicate ? Access::PartialWrite : Access::Write;
+        const Access access = opcode == ILOpcode::CountedLoop ? Access::Count
+                              : il.GetHeader().hasPredicate   ? Access::PartialWrite
+                                                              : Access::Write;
         for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 if (il.GetDestinationRegister(d).Writes(c))
                     Note(il, il.GetDestinationRegister(d), c, access);
                 else
                     Check(found_.operands_.PushBack(0));
+        if (IsFlowControl(opcode))
+            Steer(il);
     }
     void Call(uint32_t callee, bool isConditional)
     {
@@ -513,8 +518,10 @@ private:
             Require(value, true);
         } else {
             value = NewValue(event.access == Access::Write ? Source::Written : Source::Merged);
-            if (event.access == Access::PartialWrite)
+            if (event.access != Access::Write)
                 AddInput(value, ValueOf(event.component));
+            if (event.access == Access::Count)
+                Require(value, true);
             Replace(event.component, value);
         }
         found_.operands_[event.operand] = value;

@@ -65,6 +65,16 @@ TEST(OpenCLShortIntegers, AreReadAlone)
                 AddInt r3.x = r3.x, 10
             EndWhileLoop)",
          [](uint32_t i) { return (kElements - i % kElements) * (i % 2 ? 11 : 1); }},
+        // The head finds a float first, and then integers.
+        {R"(AddFloat half r5.x = 0.5, 0.5
+            AddInt half r2.y = half r2.x, 5
+            Move r3.x = 0
+            WhileLoop.NonZero half r5.x
+                AddInt half r2.y = half r2.y, 65535
+                Move half r5.x = half r2.y
+                AddInt r3.x = r3.x, 1
+            EndWhileLoop)",
+         [](uint32_t i) { return i + 5; }},
         // The bits of a half choose the case. Another half is read in front of it.
         {R"(And r5.x = r1.x, 3
             UIntToFloat r5.x = r5.x
