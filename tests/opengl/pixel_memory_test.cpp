@@ -16,6 +16,14 @@ using Mask = SHADER_MASK;
 using Mode = SHADER_INTERPOLATION_MODE;
 using Usage = SHADER_USAGE;
 
+// A colour, r0 and so on, and memory.
+void DeclareRegisters(PixelClient& client, uint32_t temporaries)
+{
+    client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+    client.program->DeclareTemporaryRegisters(temporaries);
+    client.program->DeclareUAVRaw(0, false);
+}
+
 TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
 {
     constexpr unsigned kColumns = 16;
@@ -24,9 +32,7 @@ TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
         for (const bool discards : {false, true}) {
             const auto write = [&](PixelClient& client) {
                 client.DeclareInput(1, Usage::Position, Mode::Default);
-                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                client.program->DeclareTemporaryRegister(0);
-                client.program->DeclareUAVRaw(0, false);
+                DeclareRegisters(client, 1);
                 client.Write(std::string(R"(
                     FloatToInt r0 = v1
                     AddInt r0 = r0, (-100, -40, 0, 0)
@@ -142,11 +148,8 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
                                             << (hasHelpers ? ", some run for others" : ""));
             const Surface start = Surface::Buffer(std::vector<uint32_t>(32, test.start));
             const auto write = [&](PixelClient& client) {
-                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-                for (const uint32_t temporary : {0, 1, 2})
-                    client.program->DeclareTemporaryRegister(temporary);
+                DeclareRegisters(client, 3);
                 client.program->DeclareIndexedTemporaryArray(0, 2);
-                client.program->DeclareUAVRaw(0, false);
                 client.Write(
                     "LaneIndex r0.x = \n And r0.zw = r0.x, (0, 0, 2, 4) \n ShiftLeft r0.x = r0.x, 2 \n" +
                     std::string(hasHelpers ? "DerivativeX r2 = r0 \n" : "Move r2 = 1.0 \n") +
@@ -233,11 +236,8 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
     };
     for (const auto& test : cases) {
         const auto start = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            for (const uint32_t temporary : {0, 1, 2})
-                client.program->DeclareTemporaryRegister(temporary);
+            DeclareRegisters(client, 3);
             client.program->DeclareConstantRegister(0);
-            client.program->DeclareUAVRaw(0, false);
             client.program->DeclareUAVTyped(1, SHADER_RESOURCE_TYPE::Texture2D, SURFACE_FORMAT::Undeclared,
                                             {}, SHADER_RESOURCE_RETURN_TYPE::UnsignedInteger, false);
             client.program->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
@@ -267,10 +267,7 @@ TEST(OpenGLPixelMemory, NeighboursStayInLoops)
     constexpr uint32_t kLeftPixels = 0x55555555;
     for (const bool discards : {false, true}) {
         const auto write = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            for (const uint32_t temporary : {0, 1, 2})
-                client.program->DeclareTemporaryRegister(temporary);
-            client.program->DeclareUAVRaw(0, false);
+            DeclareRegisters(client, 3);
             client.Write(std::string(R"(
                 LaneIndex r0.x =
                 And r0.xy = r0.x, (1, 64, 0, 0)
@@ -316,10 +313,7 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
     };
     for (const std::string& loop : cases) {
         const auto write = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            for (const uint32_t temporary : {0, 1, 2})
-                client.program->DeclareTemporaryRegister(temporary);
-            client.program->DeclareUAVRaw(0, false);
+            DeclareRegisters(client, 3);
             client.Write(
                 "LaneIndex r0.x =\nAnd r0.xy = r0.x, (1, 2, 0, 0)\nMultiplyAddInt r0.x = r0.x, 7, 3\n"
                 "Move r1 = 0\n" +
@@ -343,9 +337,7 @@ TEST(OpenGLPixelMemory, CountsLivePixels)
 {
     for (const bool discards : {false, true}) {
         const auto write = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            client.program->DeclareTemporaryRegister(0);
-            client.program->DeclareUAVRaw(0, false);
+            DeclareRegisters(client, 1);
             client.Write(std::string("LaneIndex r0.x =\nAnd r0.x = r0.x, 2\n") +
                          (discards ? "Discard.NonZero r0.x\n" : "") +
                          "AtomicReturnAdd r0.y, u0 = 0, 1\nAtomicAdd u0 = 4, 3\nUIntToFloat o0 = r0.y");
@@ -510,10 +502,7 @@ TEST(OpenGLPixelMemory, IsReadAtKnownPlaces)
         dwords[i] = std::bit_cast<uint32_t>(static_cast<float>(i + 1));
     for (const Case& test : cases) {
         const auto write = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            for (const uint32_t temporary : {0, 1, 2, 3})
-                client.program->DeclareTemporaryRegister(temporary);
-            client.program->DeclareUAVRaw(0, false);
+            DeclareRegisters(client, 4);
             client.program->DeclareUAVRaw(1, false);
             client.Write("LaneIndex r2 = \n ShiftLeft r2.y = r2.x, 2 \n" + std::string(test.text));
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(sizeof(uint32_t) * dwords.size());
