@@ -105,7 +105,8 @@ void CMemoryAnswers::Visit(const CShaderInstruction& il)
     const bool follows = open_.Back().follows || ReadsAnswer(il);
     if (IsFlowControl(il.GetHeader().opcode))
         Steer(il, follows);
-    if (!follows && !AsksMemory(il, shader_))
+    // Loops that count have their counter as a result, which tells how many rounds there were.
+    if (!follows && !open_.Back().follows && !AsksMemory(il, shader_))
         return;
     for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
         const SShaderDestinationRegisterToken& token = il.GetDestinationRegister(d);

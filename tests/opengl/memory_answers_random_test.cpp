@@ -51,6 +51,8 @@ private:
             "Move r1.x = r2.x\n",
             "Move r2.x = 0\nLoop\nAddInt r2.x = r2.x, 1\nCompareInt.GreaterEqual r2.y = r2.x, r1.x\n"
             "BreakConditional.NonZero r2.y\nEndLoop\nMove r1.x = r2.x\n",
+            "CountedLoop r2.x = 0, r0.z, 1\nCompareInt.Equal r2.y = r2.x, r1.x\n"
+            "BreakConditional.NonZero r2.y\nEndCountedLoop\nMove r1.x = r2.x\n",
         };
         return kWays[Below(std::size(kWays))];
     }

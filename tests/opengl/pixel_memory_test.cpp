@@ -140,6 +140,12 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"Move r1 = 5 \n CountedLoop r1.x = 0, r1.z, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
          "If.NonZero r1.y \n Move r1.z = 0 \n EndIf \n Move r1.x = 0 \n EndCountedLoop",
          0, 2},
+        // Their counter tells how many rounds there were.
+        {"Move r1 = 0 \n AddInt r1.z = r0.x, 60 \n CountedLoop r1.x = 0, r1.z, 1 \n"
+         "BreakConditional.NonZero r1.y \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
+         "CompareInt.Equal r1.y = r1.y, 3 \n EndCountedLoop \n Loop \n CompareInt.Equal r1.w = r1.x, 4 \n"
+         "BreakConditional.NonZero r1.w \n EndLoop",
+         0, 4},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
