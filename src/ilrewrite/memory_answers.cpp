@@ -13,22 +13,6 @@ namespace {
 // All functions that others call count as one.
 constexpr uint32_t kMain = 0, kCalled = 1, kFirstConstruct = 2;
 
-// The last construct of the function, if it is a loop that runs once: main functions with early returns stand
-// in one.
-const CShaderInstruction* FindBody(CShaderILFunction& function)
-{
-    const CShaderInstruction* last = nullptr;
-    int32_t depth = 0;
-    const ErrorCode status = ForEachInstruction(function, [&](const CShaderInstruction& il) {
-        const int32_t change = NestingOf(il.GetHeader().opcode).All();
-        if (change > 0 && depth == 0)
-            last = &il;
-        depth += change;
-        return ErrorCode::Success;
-    });
-    return Ok(status) && last && last->GetIsSinglePassLoop() ? last : nullptr;
-}
-
 } // namespace
 
 bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
@@ -64,7 +48,6 @@ void CMemoryAnswers::Find()
     SShaderILState& program = *shader_.program;
     Merge(status_, webs_.Find(program));
     Merge(status_, following_.Resize(BitOf(Place::Web, webs_.Count())));
-    body_ = FindBody(*program.GetMainFunction());
     isNew_ = true;
     for (uint32_t walks = 0; isNew_ && Ok(status_) && walks < kMostWalks; ++walks)
         Walk(program);
@@ -149,7 +132,7 @@ bool CMemoryAnswers::ReadsAnswer(const CShaderInstruction& il) const
     return reads;
 }
 
-// Functions return at their end only.
+// Functions return at their end only: early returns leave a loop that runs once.
 void CMemoryAnswers::Steer(const CShaderInstruction& il, bool follows)
 {
     const ILOpcode opcode = il.GetHeader().opcode;
@@ -162,7 +145,7 @@ void CMemoryAnswers::Steer(const CShaderInstruction& il, bool follows)
     if (follows && IsCall(opcode))
         Note(Place::Construct, kCalled);
     if (follows && (IsBreak(opcode) || IsContinue(opcode) || IsLoop(nesting.closes)))
-        Note(Place::Construct, open_[FindLeft(opcode)].number);
+        Leave(FindLeft(opcode));
     if (nesting.closes != ILConstruct::None)
         Close();
 }
@@ -175,13 +158,22 @@ uint32_t CMemoryAnswers::FindLeft(ILOpcode opcode) const
     return i;
 }
 
+// Who goes on may do so for want of an answer. In a loop that runs once, this matters from here on only.
+void CMemoryAnswers::Leave(uint32_t construct)
+{
+    const CShaderInstruction* const begin = open_[construct].begin;
+    if (!begin || !begin->GetIsSinglePassLoop())
+        return Note(Place::Construct, open_[construct].number);
+    for (uint32_t i = construct; i < open_.Size(); ++i)
+        open_[i].follows = true;
+}
+
 void CMemoryAnswers::Open(const CShaderInstruction& il, ILConstruct kind, bool follows)
 {
     const uint32_t number = constructs_++;
     if (follows)
         Note(Place::Construct, number);
-    // Who goes on in the body does what the program says, and behind it, nobody waits.
-    follows |= &il != body_ && Follows(Place::Construct, number);
+    follows |= Follows(Place::Construct, number);
     Merge(status_, open_.PushBack({number, follows, kind, &il}));
 }
 

@@ -56,13 +56,13 @@ private:
     void Open(const CShaderInstruction& il, ILConstruct kind, bool follows);
     void Close();
     uint32_t FindLeft(ILOpcode opcode) const;
+    void Leave(uint32_t construct);
 
     const CPixelShader& shader_;
     CValueWebs webs_;
     CDynamicBitSet following_;
     Array<const CShaderInstruction*> steered_; // loops, by address
     Array<Construct> open_;
-    const CShaderInstruction* body_ = nullptr; // a loop that the main function's returns leave
     uint32_t instruction_ = 0, constructs_ = 0;
     bool isFound_ = false;
     bool isNew_ = false; // something in this walk

@@ -28,13 +28,16 @@ public:
             text += Chance() ? Counting() : "";
         }
         return text + Waiting() + Counting() +
-               "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\nReturn\n"
-               "Label #1\n" +
-               (Chance() ? Waiting() : "") +
+               "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
+               (Chance() ? kForNobody : "") + "Return\nLabel #1\n" + (Chance() ? Waiting() : "") +
                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
     }
 
 private:
+    // Pixels with an answer don't come to the loop.
+    static constexpr const char* kForNobody = "ReturnConditional.NonZero r1.x\nAnd r2.y = r0.x, 0\nLoop\n"
+                                              "BreakConditional.NonZero r2.y\nEndLoop\n";
+
     std::string Way()
     {
         constexpr const char* kWays[] = {
@@ -54,7 +57,9 @@ private:
             "CountedLoop r2.x = 0, r0.z, 1\nCompareInt.Equal r2.y = r2.x, r1.x\n"
             "BreakConditional.NonZero r2.y\nEndCountedLoop\nMove r1.x = r2.x\n",
         };
-        return kWays[Below(std::size(kWays))];
+        const std::string way = kWays[Below(std::size(kWays))];
+        mayReturn_ |= way.find("Return") != std::string::npos;
+        return way;
     }
     // Ends for 1 only.
     std::string Waiting()
@@ -72,9 +77,12 @@ private:
         };
         return kLoops[Below(std::size(kLoops))];
     }
-    // As many rounds as the pixel's place says, where r4.x grows by 3 or 10.
+    // As many rounds as the pixel's place says, where r4.x grows by 3 or 10. Behind a return, neighbours may
+    // leave these, too.
     std::string Counting()
     {
+        if (mayReturn_)
+            return "";
         constexpr const char* kLoops[] = {
             "Loop\nCompareInt.GreaterEqual r3.y = r3.x, r0.z\nBreakConditional.NonZero r3.y\n"
             "AddInt r3.x = r3.x, r0.w\nAddInt r4.x = r4.x, r0.w\nEndLoop\n",
@@ -86,6 +94,8 @@ private:
         ++counted;
         return std::string("Move r3 = 0\n") + kLoops[Below(std::size(kLoops))];
     }
+
+    bool mayReturn_ = false; // if memory says so
 };
 
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)

@@ -146,6 +146,10 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "CompareInt.Equal r1.y = r1.y, 3 \n EndCountedLoop \n Loop \n CompareInt.Equal r1.w = r1.x, 4 \n"
          "BreakConditional.NonZero r1.w \n EndLoop",
          0, 4},
+        // Who should have returned goes on without an answer, and has no number for the loop.
+        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ReturnConditional.NonZero r1.x \n And r1.y = r0.x, 4 \n"
+         "Loop \n BreakConditional.NonZero r1.y \n EndLoop",
+         1, 2},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
@@ -323,8 +327,10 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
             client.Write(
                 "LaneIndex r0.x =\nAnd r0.xy = r0.x, (1, 2, 0, 0)\nMultiplyAddInt r0.x = r0.x, 7, 3\n"
                 "Move r1 = 0\n" +
-                std::string("AtomicReturnAnd r2.w, u0 = 4, 0\nReturnConditional.NonZero r2.w\n") + loop +
-                "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" + ask + "Return");
+                loop +
+                "AtomicReturnAnd r2.w, u0 = 4, 0\nReturnConditional.NonZero r2.w\n"
+                "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" +
+                ask + "Return");
             client.covered = kLeftPixels;
             client.servesFewPixels = loop.find(kCall) != std::string::npos;
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);
