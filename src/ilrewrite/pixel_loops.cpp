@@ -85,7 +85,13 @@ private:
                (loop.losesPixels || (whole_.asksMemory && use_.needsDerivatives));
     }
 
-    // Those that count to a limit that they have end for all pixels.
+    static bool IsShared(const SShaderSourceRegisterToken& limit)
+    {
+        return limit.kind == ILRegister::Immediate || limit.kind == ILRegister::Constant ||
+               limit.kind == ILRegister::ConstantBuffer;
+    }
+
+    // Those that count to a limit that all pixels share end for all.
     ErrorCode AddUncounted()
     {
         const CShaderDecl& temporaries = *shader_.program->temporaries;
@@ -96,12 +102,14 @@ private:
         if (!Ok(status_))
             return status_; // a record may lack its counter
         for (const Loop& loop : loops_) {
-            const bool counts = loop.record < records.Size() && records[loop.record].EndsByCounter();
-            if (!MayKeep(loop) || (counts && records[loop.record].ComputeTripCount()))
+            const CILLoopAnalysis* const counted =
+                loop.record < records.Size() && records[loop.record].EndsByCounter() ? &records[loop.record]
+                                                                                     : nullptr;
+            if (!MayKeep(loop) || (counted && counted->ComputeTripCount()))
                 continue;
-            // Pixels without an answer may have any number to count to.
+            // Pixels without an answer may have any number to count to, and so may those that were discarded.
             const bool waits = whole_.asksMemory && answers_.MaySteer(*loop.begin);
-            if (waits || (loop.losesPixels && !counts))
+            if (waits || (loop.losesPixels && !(counted && IsShared(counted->Counter().bound.token))))
                 Merge(status_, found_.PushBack({loop.begin, waits}));
         }
         Merge(status_, answers_.Status());

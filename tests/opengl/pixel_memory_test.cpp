@@ -185,36 +185,38 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
 // What it waited for may be what let the program discard it.
 TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
 {
-    for (const bool hasDerivatives : {false, true}) {
-        const auto write = [&](PixelClient& client) {
-            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
-            for (const uint32_t temporary : {0, 1, 2})
-                client.program->DeclareTemporaryRegister(temporary);
-            // Derivatives of squares with discarded pixels have no meaning.
-            const std::string kept = hasDerivatives ? "2" : "1";
-            client.Write("LaneIndex r0.xy = \n ShiftRightLogical r0.x = r0.x, " + kept + R"(
-                And r0 = r0, 1
-                Discard.Zero r0.x
-                Move r1 = 0
-                Loop
-                    CompareInt.GreaterEqual r2.x = r1.x, 5
-                    BreakConditional.NonZero r2.x
-                    AddInt r1.xy = r1, r0
-                EndLoop
-                IntToFloat r1 = r1)" +
-                         (hasDerivatives ? "\nDerivativeX o0 = r1.y" : "\nMove o0 = r1.x"));
-            client.covered = 0xDDBBFFED;
-        };
-        TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
-            uint32_t written = 0;
-            for (const PixelWrite& pixel : pixels) {
-                written |= 1u << pixel.pixel;
-                EXPECT_EQ(ColorOf(pixel)[0], 5);
-            }
-            EXPECT_EQ(written, client.covered & (hasDerivatives ? 0xF0F0F0F0 : 0xCCCCCCCC) &
-                                   ((uint64_t{1} << client.width) - 1));
-        });
-    }
+    constexpr const char* kLoops[] = {
+        "Loop \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n BreakConditional.NonZero r2.x \n"
+        "AddInt r1.xy = r1, r0 \n EndLoop",
+        // It counts, but the limit may have been why.
+        "AddInt r2.y = r0.x, -1 \n And r2.y = r2.y, 1073741824 \n Or r2.y = r2.y, 5 \n"
+        "Loop \n CompareInt.GreaterEqual r2.x = r1.x, r2.y \n BreakConditional.NonZero r2.x \n"
+        "AddInt r1.x = r1.x, 1 \n AddInt r1.y = r1.y, r0.y \n EndLoop",
+    };
+    for (const char* loop : kLoops)
+        for (const bool hasDerivatives : {false, true}) {
+            const auto write = [&](PixelClient& client) {
+                client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+                client.program->DeclareTemporaryRegisters(3);
+                // Derivatives of squares with discarded pixels have no meaning.
+                const std::string kept = hasDerivatives ? "2" : "1";
+                client.Write("LaneIndex r0.xy = \n ShiftRightLogical r0.x = r0.x, " + kept +
+                             "\n And r0 = r0, 1 \n Discard.Zero r0.x \n Move r1 = 0 \n" + loop +
+                             "\n IntToFloat r1 = r1 \n" +
+                             (hasDerivatives ? "DerivativeX o0 = r1.y" : "Move o0 = r1.x"));
+                client.covered = 0xDDBBFFED;
+            };
+            TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
+                SCOPED_TRACE(loop);
+                uint32_t written = 0;
+                for (const PixelWrite& pixel : pixels) {
+                    written |= 1u << pixel.pixel;
+                    EXPECT_EQ(ColorOf(pixel)[0], 5);
+                }
+                EXPECT_EQ(written, client.covered & (hasDerivatives ? 0xF0F0F0F0 : 0xCCCCCCCC) &
+                                       ((uint64_t{1} << client.width) - 1));
+            });
+        }
 }
 
 // Others cost what the program says.
