@@ -97,14 +97,14 @@ void CMemoryAnswers::Visit(const CShaderInstruction& il)
             Note(Place::Kind, static_cast<uint32_t>(token.kind));
         for (uint32_t c = 0; c < kChannelCount && token.kind == ILRegister::Temporary; ++c)
             if (token.Writes(c)) {
-                Note(Place::Web, webs_.Written(instruction_, d, c));
+                if (const uint32_t web = webs_.Written(instruction_, d, c); web != 0) // 0: it never runs
+                    Note(Place::Web, web);
                 Note(Place::Component, kChannelCount * token.number + c);
             }
     }
 }
 
-template <class Token>
-bool CMemoryAnswers::HoldsAnswer(const Token& token) const
+bool CMemoryAnswers::HoldsAnswer(const SShaderSourceRegisterToken& token) const
 {
     if (token.kind != ILRegister::Temporary)
         return Follows(Place::Kind, static_cast<uint32_t>(token.kind));

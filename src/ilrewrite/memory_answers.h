@@ -49,8 +49,7 @@ private:
     void Find();
     void Walk(SShaderILState& program);
     void Visit(const CShaderInstruction& il);
-    template <class Token>
-    bool HoldsAnswer(const Token& token) const;
+    bool HoldsAnswer(const SShaderSourceRegisterToken& token) const;
     bool ReadsAnswer(const CShaderInstruction& il) const;
     void Steer(const CShaderInstruction& il, bool follows);
     void Open(const CShaderInstruction& il, ILConstruct kind, bool follows);

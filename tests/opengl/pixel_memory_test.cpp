@@ -242,6 +242,8 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
         {derive, kWaits + count + "If.Zero r2.z \n Move r1.x = 100 \n EndIf \n", true},
         {discard, kWaits + write, true},
         {derive, kWaits + write, false}, // has no answer
+        {derive, kWaits + std::string("If.NonZero r0.y \n Continue \n ") + count + "EndIf \n",
+         false}, // never asks
         {derive, write + "LoadTexelUav r2.zw = r0, u1 \n" + follow, true},
         {derive, "LoadTexelUav r2.zw = r0, u1 \n" + follow, false},      // nobody writes
         {derive, write + "LoadTexel r2.zw = r0, t0 \n" + follow, false}, // nor there, ever
