@@ -88,6 +88,8 @@ void CMemoryAnswers::Visit(const CShaderInstruction& il)
     const bool follows = open_.Back().follows || ReadsAnswer(il);
     if (IsFlowControl(il.GetHeader().opcode))
         Steer(il, follows);
+    if (follows && CPixelShader::UseOf(il.GetHeader().opcode).discards)
+        Discard();
     // Loops that count have their counter as a result, which tells how many rounds there were.
     if (!follows && !open_.Back().follows && !AsksMemory(il, shader_))
         return;
@@ -166,6 +168,17 @@ void CMemoryAnswers::Leave(uint32_t construct)
         return Note(Place::Construct, open_[construct].number);
     for (uint32_t i = construct; i < open_.Size(); ++i)
         open_[i].follows = true;
+}
+
+// Pixels without an answer go on where the program would have discarded them.
+void CMemoryAnswers::Discard()
+{
+    steersAll_ |= open_[0].number == kCalled; // callers go on, too
+    for (uint32_t i = 0; i < open_.Size(); ++i) {
+        if (IsLoop(open_[i].kind))
+            Leave(i);
+        open_[i].follows = true;
+    }
 }
 
 void CMemoryAnswers::Open(const CShaderInstruction& il, ILConstruct kind, bool follows)

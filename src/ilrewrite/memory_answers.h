@@ -56,6 +56,7 @@ private:
     void Close();
     uint32_t FindLeft(ILOpcode opcode) const;
     void Leave(uint32_t construct);
+    void Discard();
 
     const CPixelShader& shader_;
     CValueWebs webs_;

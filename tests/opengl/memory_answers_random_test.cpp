@@ -29,14 +29,17 @@ public:
         }
         return text + Waiting() + Counting() +
                "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
-               (Chance() ? kForNobody : "") + "Return\nLabel #1\n" + (Chance() ? Waiting() : "") +
+               (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" + (Chance() ? Waiting() : "") +
                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
     }
 
 private:
     // Pixels with an answer don't come to the loop.
-    static constexpr const char* kForNobody = "ReturnConditional.NonZero r1.x\nAnd r2.y = r0.x, 0\nLoop\n"
-                                              "BreakConditional.NonZero r2.y\nEndLoop\n";
+    std::string ForNobody()
+    {
+        return std::string(Chance() ? "ReturnConditional" : "Discard") +
+               ".NonZero r1.x\nAnd r2.y = r0.x, 0\nLoop\nBreakConditional.NonZero r2.y\nEndLoop\n";
+    }
 
     std::string Way()
     {
@@ -49,6 +52,7 @@ private:
             "CompareInt.Equal p0.x = r1.x, 1\nMove r1.x = 0\n(p0.x) Move r1.x = 1\n",
             "Call #1\n",
             "CompareInt.Equal r2.x = r1.x, 12345678\nReturnConditional.NonZero r2.x\n", // nobody does
+            "CompareInt.Equal r2.x = r1.x, 12345678\nDiscard.NonZero r2.x\n",
             "Move r2.x = 0\nIf.NonZero r1.x\nMove r2.x = 1\nEndIf\nMove r1.x = r2.x\n",
             "Move r2.x = 0\nSwitch r1.x\nCase 1\nMove r2.x = 1\nBreak\nDefault\nBreak\nEndSwitch\n"
             "Move r1.x = r2.x\n",
@@ -58,7 +62,7 @@ private:
             "BreakConditional.NonZero r2.y\nEndCountedLoop\nMove r1.x = r2.x\n",
         };
         const std::string way = kWays[Below(std::size(kWays))];
-        mayReturn_ |= way.find("Return") != std::string::npos;
+        mayEnd_ |= way.find("12345678") != std::string::npos;
         return way;
     }
     // Ends for 1 only.
@@ -77,11 +81,11 @@ private:
         };
         return kLoops[Below(std::size(kLoops))];
     }
-    // As many rounds as the pixel's place says, where r4.x grows by 3 or 10. Behind a return, neighbours may
-    // leave these, too.
+    // As many rounds as the pixel's place says, where r4.x grows by 3 or 10. Neighbours may
+    // leave these, too, where they could have ended before.
     std::string Counting()
     {
-        if (mayReturn_)
+        if (mayEnd_)
             return "";
         constexpr const char* kLoops[] = {
             "Loop\nCompareInt.GreaterEqual r3.y = r3.x, r0.z\nBreakConditional.NonZero r3.y\n"
@@ -95,7 +99,7 @@ private:
         return std::string("Move r3 = 0\n") + kLoops[Below(std::size(kLoops))];
     }
 
-    bool mayReturn_ = false; // if memory says so
+    bool mayEnd_ = false; // if memory says so
 };
 
 std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL level)

@@ -63,6 +63,7 @@ TEST(OpenGLPixelMemory, IsWrittenByLivePixels)
 // Pixels that memory doesn't know wait, too, and must not wait forever.
 TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
 {
+    const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
     struct Case
     {
         const char* text; // each pixel has a place of its own
@@ -150,6 +151,17 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ReturnConditional.NonZero r1.x \n And r1.y = r0.x, 4 \n"
          "Loop \n BreakConditional.NonZero r1.y \n EndLoop",
          1, 2},
+        // So does who should have been discarded, in the next round or behind a call, too.
+        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r0.w \n Discard.NonZero r1.x \n EndIf \n"
+         "Loop \n BreakConditional.Zero r0.w \n EndLoop",
+         1, 2},
+        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Move r1.y = 0 \n Loop \n"
+         "Loop \n BreakConditional.Zero r1.y \n EndLoop \n BreakConditional.Zero r0.w \n Move r1.y = 1 \n"
+         "Discard.NonZero r1.x \n EndLoop",
+         1, 2},
+        {"Call #1 \n Loop \n BreakConditional.Zero r0.w \n EndLoop \n Return \n Label #1 \n"
+         "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r0.w \n Discard.NonZero r1.x \n EndIf",
+         1, 2},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
@@ -163,9 +175,10 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
                 client.Write(
                     "LaneIndex r0.x = \n And r0.zw = r0.x, (0, 0, 2, 4) \n ShiftLeft r0.x = r0.x, 2 \n" +
                     std::string(hasHelpers ? "DerivativeX r2 = r0 \n" : "Move r2 = 1.0 \n") +
-                    (discards ? "Discard.NonZero r0.z \n" : "") + test.text + "\n Move o0 = r2");
+                    (discards ? "Discard.NonZero r0.z \n" : "") + test.text + "\n Move o0 = r2 \n Return");
                 client.covered = 0xDDBBFFED;
-                client.servesFewPixels = std::string_view(test.text).find("x0[r") != std::string_view::npos;
+                const std::string_view text = test.text;
+                client.servesFewPixels = text.find("x0[r") != text.npos || text.starts_with("Call");
                 client.units.surfaces[PixelClient::kFirstUAV] = start;
             };
             const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
