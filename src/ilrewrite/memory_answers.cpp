@@ -173,7 +173,8 @@ void CMemoryAnswers::Leave(uint32_t construct)
 // Pixels without an answer go on where the program would have discarded them.
 void CMemoryAnswers::Discard()
 {
-    steersAll_ |= open_[0].number == kCalled; // callers go on, too
+    // Callers go on, too, and so does the phase behind the main function.
+    steersAll_ |= open_[0].number == kCalled || shader_.program->FunctionsOf(ILFunctionKind::Entry);
     for (uint32_t i = 0; i < open_.Size(); ++i) {
         if (IsLoop(open_[i].kind))
             Leave(i);

@@ -195,6 +195,39 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         }
 }
 
+// The part for samples goes on with what the one for pixels left.
+TEST(OpenGLPixelMemory, EndsLoopsOfBothPhases)
+{
+    const struct
+    {
+        std::string pixel, sample;
+    } cases[] = {
+        {"Move pair0 = r1 \n", "Move r1 = pair0 \n Loop \n BreakConditional.NonZero r1.x \n EndLoop \n"},
+        {"If.NonZero r0.w \n Discard.NonZero r1.x \n EndIf \n",
+         "Loop \n BreakConditional.Zero r0.w \n EndLoop \n"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.pixel);
+        PixelClient client(RenderCoreFamily::FamD);
+        CPixelShaderIfc* const phase = client.AddPhase();
+        const std::string begin = "LaneIndex r0.x = \n And r0.w = r0.x, 4 \n ShiftLeft r0.x = r0.x, 2 \n"
+                                  "DerivativeX r2 = r0 \n AtomicReturnOr r1.x, u0 = r0.x, 0 \n";
+        for (CPixelShaderIfc* part : {client.program, phase}) {
+            part->DeclarePixelToSampleRegisters(1);
+            part->DeclareOutput(part == phase, Usage::Color, part == phase, Mask::XYZW);
+            part->DeclareTemporaryRegisters(3);
+            part->DeclareUAVRaw(0, false);
+        }
+        client.Write(begin + test.pixel + "Move o0 = r2");
+        EXPECT_EQ(TestTools::AddProgram(*phase, begin + test.sample + "Move o1 = r2"), ErrorCode::Success);
+        client.covered = 0xDDBBFFED;
+        client.units.surfaces[PixelClient::kFirstUAV] = Surface::Buffer(std::vector<uint32_t>(32, 1));
+        ASSERT_TRUE(client.Compile());
+        for (unsigned kernel = 0; kernel < 3; ++kernel)
+            EXPECT_TRUE(!client.HasKernel(kernel) || !client.Run(kernel).empty());
+    }
+}
+
 // What it waited for may be what let the program discard it.
 TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
 {
