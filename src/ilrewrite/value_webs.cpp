@@ -109,8 +109,8 @@ private:
     {
         ILConstruct kind;
         uint32_t entry, exit;
-        bool isComplete = false;  // one of its parts runs in any case
-        bool testsRounds = false; // whether there is another one
+        uint32_t next;           // of a loop: where each round ends
+        bool isComplete = false; // one of its parts runs in any case
     };
 
     enum class Source : uint8_t
@@ -239,7 +239,7 @@ private:
             else if (nesting.closes != ILConstruct::None)
                 Close(opcode);
             else
-                Open(nesting.opens, opcode != Op::Loop);
+                Open(nesting.opens);
         } else if (IsArmLabel(opcode) && !open_.Empty()) {
             const uint32_t arm = NewBlock(at_);
             flow_.Lead(open_.Back().entry, arm);
@@ -249,10 +249,8 @@ private:
             const Construct* const left = FindOpen([&](ILConstruct kind) {
                 return IsLoop(kind) || (IsBreak(opcode) && kind == ILConstruct::Switch);
             });
-            if (left && IsContinue(opcode) && left->testsRounds)
-                flow_.Lead(at_, left->exit);
             if (left)
-                Leave(il, IsBreak(opcode) ? left->exit : left->entry);
+                Leave(il, IsBreak(opcode) ? left->exit : left->next);
         } else if (IsReturn(opcode)) {
             Leave(il, functions_[function_].end);
         } else if (opcode == Op::Jump || opcode == Op::JumpConditional) {
@@ -278,10 +276,20 @@ private:
         Enter(NewBlock(construct.entry));
     }
 
-    void Open(ILConstruct kind, bool testsRounds)
+    void Open(ILConstruct kind)
     {
-        Check(open_.PushBack({.kind = kind, .entry = at_, .exit = NewBlock(), .testsRounds = testsRounds}));
+        const uint32_t next = IsLoop(kind) ? NewBlock() : 0;
+        Check(open_.PushBack({.kind = kind, .entry = at_, .exit = NewBlock(), .next = next}));
         Enter(NewBlock(kind == ILConstruct::Switch ? 0 : at_));
+    }
+
+    // Channels that continue come there, too, and ask for the condition of a repeat loop.
+    void EnterEndOfRound()
+    {
+        if (open_.Empty() || open_.Back().next == 0)
+            return;
+        flow_.Lead(at_, open_.Back().next);
+        Enter(open_.Back().next);
     }
 
     void Close(ILOpcode opcode)
@@ -324,15 +332,10 @@ private:
         Check(found_.operands_.PushBack(isArray ? WebOfArray(component) : 0));
     }
 
-    void Visit(const CShaderInstruction& il)
+    void NoteSources(const CShaderInstruction& il, uint32_t first, uint32_t end)
     {
-        const uint32_t sources = ILInstructionFields::NumSources(il);
-        const ILOpcode opcode = il.GetHeader().opcode;
-        Check(found_.instructions_.PushBack({found_.operands_.Size(), sources}));
-        if (IsLoop(NestingOf(opcode).opens)) // each round begins with its operands
-            Enter(NewBlock(at_));
         const SShaderWriteMask channels = ChannelsRead(il);
-        for (uint32_t s = 0; s < sources; ++s) {
+        for (uint32_t s = first; s < end; ++s) {
             const SShaderSourceRegisterToken& token = il.GetSourceRegister(s);
             const SShaderWriteMask read = ComponentsRead(token, channels);
             for (uint32_t c = 0; c < kChannelCount; ++c)
@@ -341,6 +344,31 @@ private:
                 else
                     Check(found_.operands_.PushBack(0));
         }
+    }
+    // What a counter held before is gone when its loop begins to count.
+    void NoteStart(const CShaderInstruction& il, uint32_t operand)
+    {
+        const SShaderDestinationRegisterToken& counter = il.GetDestinationRegister(0);
+        for (uint32_t c = 0; c < kChannelCount; ++c)
+            if (counter.kind == ILRegister::Temporary && !NamesArray(il, counter) && counter.Writes(c))
+                Check(accesses_.PushBack({Access::Write, kChannelCount * counter.number + c, operand + c}));
+    }
+
+    void Visit(const CShaderInstruction& il)
+    {
+        const uint32_t sources = ILInstructionFields::NumSources(il), first = found_.operands_.Size();
+        const ILOpcode opcode = il.GetHeader().opcode;
+        const ILNesting nesting = NestingOf(opcode);
+        const uint32_t starts = opcode == ILOpcode::CountedLoop; // sources that are read only once
+        Check(found_.instructions_.PushBack({first, sources}));
+        NoteSources(il, 0, starts);
+        if (starts != 0)
+            NoteStart(il, first + kChannelCount * sources);
+        if (IsLoop(nesting.closes))
+            EnterEndOfRound();
+        if (IsLoop(nesting.opens)) // each round begins with its operands
+            Enter(NewBlock(at_));
+        NoteSources(il, starts, sources);
         if (const uint32_t* const array = FindArrayAccessedAsMemory(il)) // at any component
             for (uint32_t c = 1; c < kChannelCount; ++c)
                 webs_.Merge(WebOfArray(kChannelCount * *array), WebOfArray(kChannelCount * *array + c));

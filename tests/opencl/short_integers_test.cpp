@@ -75,6 +75,36 @@ TEST(OpenCLShortIntegers, AreReadAlone)
                 AddInt r3.x = r3.x, 1
             EndWhileLoop)",
          [](uint32_t i) { return i + 5; }},
+        // The end finds integers where lanes continue, and otherwise floats.
+        {R"(Move r3.x = 0
+            And r5.z = r1.x, 1
+            Move half r5.w = 5
+            RepeatLoop
+                AddInt r3.x = r3.x, 1
+                AddInt half r5.w = half r5.w, 65535
+                Move half r5.x = half r5.w
+                ContinueConditional.NonZero r5.z
+                CompareInt.Less r5.y = r3.x, 3
+                And r5.y = r5.y, 1
+                UIntToFloat r5.y = r5.y
+                AddFloat half r5.x = r5.y, 0.0
+            EndRepeatLoop.Zero half r5.x)",
+         [](uint32_t i) { return i % 2 ? 5u : 3u; }},
+        // A counter takes the register of a float, and what it starts with makes room for another one.
+        {R"(UIntToFloat r5.x = r1.x
+            AddFloat r5.y = half r5.x, 1.0
+            AddInt half r5.z = half r2.y, 0
+            Move r3.x = 0
+            CountedLoop r5.x = half r5.z, 9, 1
+                AddInt half r4.x = half r5.x, 7
+                UIntToFloat r5.z = r5.x
+                AddFloat r4.y = half r5.z, 1.0
+                AddInt r3.x = r3.x, 1
+            EndCountedLoop
+            AddFloat r5.y = r5.y, r4.y
+            FloatToInt r5.y = r5.y
+            MultiplyAddUInt r3.x = r5.y, 256, r3.x)",
+         [](uint32_t i) { return (i + 10) * 256 + 9 - i % kElements; }},
         // The bits of a half choose the case. Another half is read in front of it.
         {R"(And r5.x = r1.x, 3
             UIntToFloat r5.x = r5.x
