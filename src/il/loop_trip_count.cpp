@@ -276,7 +276,8 @@ bool CILLoopAnalysis::Keeps(const SShaderSourceRegisterToken& value) const
     case ILRegister::Input:
         return true;
     default:
-        return value.kind == ILRegister::Temporary &&
+        // Writes to arrays aren't followed.
+        return value.kind == ILRegister::Temporary && !value.hasIndirectOffset &&
                !written.Test(kChannelCount * value.number + value.Selector(0));
     }
 }

@@ -138,6 +138,8 @@ TEST(UnrolledLoops, DoSeveralRoundsInOne)
              {"the counter steps in some rounds", upTo("r5.y", step + "If.NonZero v0.x\n" + step + "EndIf"),
               false},
              {"the bound moves", upTo("r5.y", step + "AddInt r5.y = r5.y, -1"), false},
+             {"the bound moves in an array",
+              "Move x1[2].y = 7\n" + upTo("x1[2].y", step + "AddInt x1[2].y = x1[2].y, -1"), false},
              {"away from the bound", upTo("r5.y", "AddInt r0.x = r0.x, -1\nBreak"), false},
              {"pixels that look at others", upTo("r5.y", step + "DerivativeX r2 = v0"), false},
              {"pixels that look at others with the same bound", upTo("c1.x", step + "DerivativeX r2 = v0"),
