@@ -275,27 +275,37 @@ private:
     static int32_t Order(Half value) { return value & 0x8000 ? -(value & 0x7FFF) : value; }
 
     // Some lanes continue in front of the end. Where there are short integers, one counts the rounds, and has
-    // other bits above it in its register.
+    // other bits above it in its register. The condition may find it as a float in front of the loop and at
+    // its end, but as an integer where lanes continue.
     Step WriteLoop(uint32_t depth)
     {
         const uint32_t rounds = 1 + Below(3), form = hasOnlyFloats_ ? 0 : Below(4);
+        const bool mixes = (form == 1 || form == 2) && Chance();
         const std::string place = std::string(1, "yzw"[depth]), counter = "r1." + place,
-                          half = "half " + counter, next = "AddInt " + half + " = " + half + ", 65535";
+                          half = "half " + counter, next = "AddInt " + half + " = " + half + ", 65535",
+                          other = "half r9." + place, asked = mixes ? other : half,
+                          toFloat = "And r2.x = " + half + ", 65535\nUIntToFloat " + other + " = r2.x";
         if (form == 0)
             Add("Move " + counter + " = " + std::to_string(rounds));
         else
             Add("Move " + half + " = " + std::to_string(rounds + 1) + "\n" + next);
-        const std::string ends[] = {"EndLoop", "EndWhileLoop", "EndRepeatLoop.Zero " + half,
+        if (form == 1 && mixes)
+            Add(toFloat);
+        const std::string ends[] = {"EndLoop", "EndWhileLoop", "EndRepeatLoop.Zero " + asked,
                                     "EndCountedLoop"};
         Add(form == 0
                 ? "Loop\nBreakConditional.Zero " + counter + "\nAddInt " + counter + " = " + counter + ", -1"
-            : form == 1 ? "WhileLoop.NonZero " + half + "\n" + next
+            : form == 1 ? "WhileLoop.NonZero " + asked + "\n" + next
             : form == 2 ? "RepeatLoop\n" + next
                         : "CountedLoop r9." + place + " = 0, " + half + ", 1");
         const Step body = WriteBlock(depth - 1, true);
         const auto continues = WriteCondition();
+        if (mixes)
+            Add("Move " + other + " = " + half);
         Add("ContinueConditional.NonZero r1.x");
         const Step rest = WriteBlock(depth - 1, true);
+        if (mixes)
+            Add(toFloat);
         Add(ends[form]);
         return [=](Item& item) {
             for (uint32_t i = 0; i < rounds && !body(item) && (continues(item) || !rest(item)); ++i)
