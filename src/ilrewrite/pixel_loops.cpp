@@ -85,10 +85,18 @@ private:
                (loop.losesPixels || (whole_.asksMemory && use_.needsDerivatives));
     }
 
+    // Those that count further may be meant to end by a break, which never comes to pixels without an effect.
+    static bool EndsSoon(const CILLoopAnalysis& loop)
+    {
+        constexpr uint64_t kFewRounds = 1024;
+        const std::optional<uint64_t> rounds = loop.ComputeTripCount();
+        return rounds && *rounds <= kFewRounds;
+    }
+
+    // What the program names itself is either few rounds or too many.
     static bool IsShared(const SShaderSourceRegisterToken& limit)
     {
-        return limit.kind == ILRegister::Immediate || limit.kind == ILRegister::Constant ||
-               limit.kind == ILRegister::ConstantBuffer;
+        return limit.kind == ILRegister::Constant || limit.kind == ILRegister::ConstantBuffer;
     }
 
     // Those that count to a limit that all pixels share end for all.
@@ -105,7 +113,7 @@ private:
             const CILLoopAnalysis* const counted =
                 loop.record < records.Size() && records[loop.record].EndsByCounter() ? &records[loop.record]
                                                                                      : nullptr;
-            if (!MayKeep(loop) || (counted && counted->ComputeTripCount()))
+            if (!MayKeep(loop) || (counted && EndsSoon(*counted)))
                 continue;
             // Pixels without an answer may have any number to count to, and so may those that were discarded.
             const bool waits = whole_.asksMemory && answers_.MaySteer(*loop.begin);

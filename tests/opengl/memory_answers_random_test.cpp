@@ -78,6 +78,8 @@ private:
             "CountedLoop r2.x = 0, 1, 1\nCompareInt.NotEqual r2.y = r1.x, 1\nIf.NonZero r2.y\nMove r2.x = "
             "-1\n"
             "EndIf\nEndCountedLoop\n",
+            "CountedLoop r2.x = 0, 1000000000, 1\nCompareInt.Equal r2.y = r1.x, 1\n"
+            "BreakConditional.NonZero r2.y\nEndCountedLoop\n",
         };
         return kLoops[Below(std::size(kLoops))];
     }

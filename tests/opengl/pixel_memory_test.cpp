@@ -147,6 +147,10 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "CompareInt.Equal r1.y = r1.y, 3 \n EndCountedLoop \n Loop \n CompareInt.Equal r1.w = r1.x, 4 \n"
          "BreakConditional.NonZero r1.w \n EndLoop",
          0, 4},
+        // The program counts on the answer, not on so many rounds.
+        {"CountedLoop r1.x = 0, 1000000000, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
+         "BreakConditional.NonZero r1.y \n EndCountedLoop",
+         0, 2},
         // Who should have returned goes on without an answer, and has no number for the loop.
         {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ReturnConditional.NonZero r1.x \n And r1.y = r0.x, 4 \n"
          "Loop \n BreakConditional.NonZero r1.y \n EndLoop",
@@ -238,6 +242,9 @@ TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
         "AddInt r2.y = r0.x, -1 \n And r2.y = r2.y, 1073741824 \n Or r2.y = r2.y, 5 \n"
         "Loop \n CompareInt.GreaterEqual r2.x = r1.x, r2.y \n BreakConditional.NonZero r2.x \n"
         "AddInt r1.x = r1.x, 1 \n AddInt r1.y = r1.y, r0.y \n EndLoop",
+        // It counts to so many that it ends before.
+        "CountedLoop r2.y = 0, 1000000000, 1 \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n"
+        "BreakConditional.NonZero r2.x \n AddInt r1.xy = r1, r0 \n EndCountedLoop",
     };
     for (const char* loop : kLoops)
         for (const bool hasDerivatives : {false, true}) {
