@@ -357,6 +357,14 @@ const LongCase kLongCases[] = {
      [](std::vector<Line>& lines) {
          lines[1] = {46, 8, {}, {}, {.predicate = 1, .jump = 32, .update = 32}};
      }},
+    {"no end of a branch leads past others",
+     Family::C,
+     {{34, 8, {}, {}, {.predicate = 1, .jump = 16, .update = 16}},
+      {37, 8, {}, {}, kEndIf},
+      {34, 8, {}, {}, {.predicate = 1, .jump = 16, .update = 16}},
+      {37, 8, {}, {}, kEndIf},
+      kMove},
+     [](std::vector<Line>& lines) { lines[1].options.jump = 48; }},
     {"a thread ends whatever its lanes do",
      Family::C,
      {End(7, 127)},

@@ -352,19 +352,22 @@ TEST(OpenCLJumps, NeedNoLoopWhereTheirSwitchHasOneWay)
         client.Write(R"(
             FloatToInt r0.x = 3.0
             Move r1.x = v0.x
+            ShiftLeft r2.x = v0.x, 2
             Switch r0.x
             Case 1
                 AddInt r1.x = r1.x, 5
                 Break
             Case 3
                 MultiplyAddUInt r1.x = r1.x, 3, 1
-                Break
-            EndSwitch
-            ShiftLeft r2.x = v0.x, 2
-            StoreRaw u0.x = r2.x, r1.x)");
+                StoreRaw u0.x = r2.x, r1.x
+            Case 4
+                LoadRaw r1.x = r2.x, u0
+                AddInt r1.x = r1.x, 7
+                StoreRaw u0.x = r2.x, r1.x
+            EndSwitch)");
         ASSERT_EQ(client.Compile(), ErrorCode::Success);
         client.RunItems(16);
-        EXPECT_EQ(client.Buffer(0).Dwords()[5], 5u * 3 + 1);
+        EXPECT_EQ(client.Buffer(0).Dwords()[5], 5u * 3 + 1 + 7);
         for (const Instruction& native : DecodeAll(client.code, static_cast<Family>(family)))
             EXPECT_STRNE(native.name, "loop-end");
     }

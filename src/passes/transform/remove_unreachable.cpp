@@ -1,6 +1,7 @@
 #include "passes/transform/remove_unreachable.h"
 
 #include "ir/classes/control/control_flow.h"
+#include "ir/classes/control/label.h"
 #include "ir/constants.h"
 #include "ir/graph/flow_roles.h"
 #include "ir/type_codes.h"
@@ -136,8 +137,20 @@ void CRemoveUnreachablePass::RemoveLoop(CIRInstruction& start, CIRInstruction& e
     for (CBasicBlock* block = before.next; block != last.next; block = block->next)
         --block->depths.loop;
     before.isLoopHeader = false;
+    for (CIRInstruction* branchEnd : branchEnds_)
+        LeadOn(*branchEnd);
     Remove(start);
     Remove(end);
+}
+
+// Without channels, execution went on at the end of the loop around the branch.
+void CRemoveUnreachablePass::LeadOn(CIRInstruction& branchEnd)
+{
+    const uint32_t next = program.labels.TakeForCopy();
+    if (!Check(AcceptIf(next != CIRLabelNumbers::kNone)))
+        return;
+    branchEnd.Source(0).MakeImmediate(next);
+    Check(branchEnd.block->InsertInstructionAfter(branchEnd, CreateLabel(branchEnd.home, next)));
 }
 
 void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
@@ -155,8 +168,12 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             CIRInstruction& current = *ir;
             ir = ir->next;
             bool belongsToReachable = isReachable;
-            if (OpensBracket(current.opcode) && !Check(open.PushBack({&current, isReachable, jumps})))
-                return;
+            if (OpensBracket(current.opcode)) {
+                if (open.Empty())
+                    branchEnds_.Clear();
+                if (!Check(open.PushBack({&current, isReachable, jumps})))
+                    return;
+            }
             if ((current.opcode == Else || ClosesBracket(current.opcode)) && !open.Empty())
                 belongsToReachable = open.Back().isReachable;
             jumps += isReachable && SkipsCode(current.opcode);
@@ -166,6 +183,8 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
                     RemoveLoop(*bracket.start, current);
                     continue;
                 }
+                if (open.Size() == 1 && bracket.isReachable && current.opcode == EndIf)
+                    Check(branchEnds_.PushBack(&current));
             }
             // The phis at a function's start have a source for each call, and the tables of an interface that
             // is called have a place for each body.

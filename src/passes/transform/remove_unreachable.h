@@ -25,9 +25,11 @@ private:
     bool IsReadOutside(uint32_t reg, const CBasicBlock& block) const;
     void RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir);
     void RemoveLoop(CIRInstruction& start, CIRInstruction& end);
+    void LeadOn(CIRInstruction& branchEnd);
 
-    CDynamicBitSet reachable_; // by block number
-    uint32_t reached_ = 0;     // number of reachable blocks
+    Array<CIRInstruction*> branchEnds_; // in the outermost bracket that is open
+    CDynamicBitSet reachable_;          // by block number
+    uint32_t reached_ = 0;              // number of reachable blocks
 };
 
 } // namespace OXA

@@ -58,6 +58,16 @@ const Instruction* FindWrongEnd(const KernelView& kernel)
     });
 }
 
+// Without lanes, execution goes on from the end of a branch: inside of another construct at that one's end,
+// and otherwise right behind, or where code begins that such lanes need not have run.
+const Instruction* FindSkippedBranch(const KernelView& kernel)
+{
+    return Find(kernel, [&](const Instruction& i) {
+        const Instruction* const target = i.opcode == kEndIf ? kernel.At(TargetsOf(i).jump) : nullptr;
+        return target > &i && !Branches(*target) && std::find_if(&i + 1, target, Branches) != target;
+    });
+}
+
 // The `else` that ends right at an offset.
 std::optional<int64_t> ElseBefore(const KernelView& kernel, int64_t offset)
 {
@@ -131,6 +141,7 @@ const KernelRule kRules[] = {
     {"branches lead to instructions", FindLostBranch},
     {"branches name the ends of what they leave", FindWrongEnd},
     {"no jump passes a place where lanes wait", FindJumpPastWaitingLanes},
+    {"no end of a branch leads past others", FindSkippedBranch},
     {"a thread ends whatever its lanes do", FindEndForSomeLanes},
     {"512 bytes of zeros follow", FindMissingSpace},
     {"this chip reads no address right behind a branch", FindAddressBehindBranch},
