@@ -2,16 +2,21 @@
 // those that run only because their neighbours need their values.
 #pragma once
 
+#include <cstdint>
+
 namespace OXA {
 
 class CShaderInstruction;
 
+// Rounds that such a pixel takes part in, and messages that it sends there, from the begin of the outermost
+// loop on. Its neighbours find the right values where the program takes fewer.
+constexpr uint32_t kPatience = 1024;
+
 struct SLoopToLeave
 {
     const CShaderInstruction* begin = nullptr;
-    // For what memory answers, and others may do there: all stay until none is left that has an effect. Other
-    // loops lose each pixel by itself, once nobody needs its values.
-    bool waitsForMemory = false;
+    uint32_t price = 0; // that a round takes of the patience; 0: the loop only has others in it
+    bool startsPatience = false;
 };
 
 } // namespace OXA

@@ -1,10 +1,11 @@
-// Compute programs of the input language as bytecode, for tests that give one text to several clients:
+// Programs of the input language as bytecode, for tests that give one text to several clients:
 //
 //     BytecodeProgram program(ProgramType::Compute);
 //     program.Add(Opcode::DclThreadGroup, {}, {.words = {32, 1, 1}});
 //     AddText(program, "AddInt r0.x = v0.x, 7\nStoreRaw u0.x = r0.x, v0.x");
 //
-// v0 is the number of the thread. Registers have no indices, and texts only what bytecode has a code for.
+// v0 is the number of the thread, of compute programs. Registers have no indices, and texts only what
+// bytecode has a code for.
 #pragma once
 
 #include "frontend/bytecode_program.h"
@@ -32,6 +33,8 @@ inline TokenList OperandOf(ILRegister kind, uint32_t number, uint32_t selection)
     switch (kind) {
     case ILRegister::Temporary:
         return MakeOperand(OperandType::Temp, selection, {number});
+    case ILRegister::Output:
+        return MakeOperand(OperandType::Output, selection, {number});
     case ILRegister::Input:
         return MakeOperand(OperandType::InputThreadId, selection);
     case ILRegister::UAV:
@@ -77,6 +80,8 @@ inline void AddInstruction(BytecodeProgram& program, const CShaderInstruction& i
                                : OperandOf(token.kind, token.number,
                                            swizzle.IsReplicate() ? Select(swizzle[0]) : Swizzle(swizzle)));
     }
+    if (OpcodeHasLabel(header))
+        operands.push_back(MakeOperand(OperandType::Label, 0, {il.GetLabel()}));
     program.Add(info->opcode, operands,
                 {.controls = header.test == ILTest::NonZero           ? kNotZero
                              : header.opcode == ILOpcode::Synchronise ? kGroupBarrier

@@ -38,6 +38,11 @@ TEST_F(ValueIdentity, FindsComputationsThatDifferInNothingThatCounts)
              Pair{"Vec4Add r1 = r2, r3", "Vec4Add(16) r9 = r2, r3", false},
              Pair{"Vec4Add r1 = r2, r3", "Vec4Add r9 = r2, r3 {group 1}", false},
              Pair{"Vec4Add r1 = r2, r3 {no-mask}", "Vec4Add r9 = r2, r3 {group 1} {no-mask}", true},
+             // Flags have a place for each channel.
+             Pair{"Vec4CompareU32 r1; r7 = r2, r3 {no-mask}",
+                  "Vec4CompareU32 r9; r8 = r2, r3 {group 1} {no-mask}", false},
+             Pair{"Vec4Select r1 = r2, r3; r7 {no-mask}", "Vec4Select r9 = r2, r3; r7 {group 1} {no-mask}",
+                  false},
              Pair{"Vec4Add r1 = r2, r3", "Vec4Multiply r9 = r2, r3", false},
              Pair{"Vec4ShiftLeft r1 = r2, r3", "Vec4ShiftLeft r9 = r3, r2", false},
              Pair{"Vec4MultiplyAdd r1 = r2, r3, r4", "Vec4MultiplyAdd r9 = r3, r2, r4", true},

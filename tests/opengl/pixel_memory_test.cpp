@@ -68,22 +68,17 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
     {
         const char* text; // each pixel has a place of its own
         uint32_t start, end;
+        bool servesFewPixels = false;
     };
     const Case cases[] = {
         {"Loop \n AtomicReturnExchange r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x \n EndLoop", 0, 1},
         {"Loop \n AtomicReturnCompareExchange r1.x, u0 = r0.x, 0, 1 \n BreakConditional.Zero r1.x \n EndLoop",
          0, 1},
-        {"Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x \n EndLoop", 0, 1},
         // Others may have changed what was read.
         {"Loop \n LoadRaw r1.x = r0.x, u0 \n AddInt r1.y = r1.x, 5 \n"
          "AtomicReturnCompareExchange r1.z, u0 = r0.x, r1.x, r1.y \n CompareInt.Equal r1.w = r1.z, r1.x \n"
          "BreakConditional.NonZero r1.w \n EndLoop",
          7, 12},
-        {"Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n CompareInt.Equal r1.x = r1.x, 3 \n"
-         "BreakConditional.NonZero r1.x \n EndLoop",
-         1, 4},
-        {"Loop \n AtomicReturnMaximumUInt r1.x, u0 = r0.x, 6 \n BreakConditional.NonZero r1.x \n EndLoop", 0,
-         6},
         {"StoreRaw u0.x = r0.x, 9 \n Loop \n LoadRaw r1.x = r0.x, u0 \n CompareInt.Equal r1.x = r1.x, 9 \n"
          "BreakConditional.NonZero r1.x \n EndLoop",
          2, 9},
@@ -102,70 +97,29 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
          "EndLoop \n Else \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 8 \n BreakConditional.NonZero r1.x \n"
          "EndLoop \n AtomicAdd u0 = r0.x, -8 \n EndIf",
          0, 8},
-        // The answer takes a longer way.
-        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r1.x \n Move r1.y = 1 \n"
-         "EndIf \n BreakConditional.NonZero r1.y \n EndLoop",
-         0, 2},
-        {"Move r1 = 0 \n Loop \n BreakConditional.NonZero r1.w \n Move r1.w = r1.z \n Move r1.z = r1.y \n"
-         "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n CompareInt.Equal p0.x = r1.x, 1 \n (p0.x) Move r1.y = 1 \n"
-         "EndLoop",
-         0, 4},
-        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Move x0[1].x = r1.x \n"
-         "Move r1.y = x0[1].x \n BreakConditional.NonZero r1.y \n EndLoop",
-         0, 2},
-        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Switch r1.x \n Case 0 \n Break \n"
-         "Default \n Move r1.y = 1 \n Break \n EndSwitch \n BreakConditional.NonZero r1.y \n EndLoop",
-         0, 2},
-        {"Move r1 = 0 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ContinueConditional.Zero r1.x \n"
-         "Break \n EndLoop",
-         0, 2},
-        // It says where the array is written.
-        {"Loop \n Move x0[1].x = 0 \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n And r1.x = r1.x, 1 \n"
-         "Move x0[r1.x].x = 1 \n LoadIndexedTemporary r1.y = 16, x0 \n BreakConditional.NonZero r1.y \n"
-         "EndLoop",
-         0, 2},
-        // It was given before the loop, which asks no more.
-        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Loop \n And r1.y = r1.x, 8 \n BreakConditional.NonZero r1.y "
+        // Live pixels wait for the others.
+        {"Loop \n AtomicReturnOr r1.x, u0 = r0.x, 1 \n CompareInt.Equal r1.x = r1.x, 0 \n"
+         "LaneBallot r1.x = r1.x \n BreakConditional.Zero r1.x \n EndLoop",
+         0, 1},
+        // Nobody would wait for so many rounds.
+        {"Move r1 = 0 \n Loop \n CompareInt.GreaterEqual r1.y = r1.x, 3000 \n BreakConditional.NonZero r1.y "
          "\n"
-         "ShiftLeft r1.x = r1.x, 1 \n EndLoop",
-         1, 2},
-        // Without an answer, the number of rounds is a large one.
-        {"Move r1 = 0 \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n AddInt r1.x = r1.x, -1 \n"
-         "And r1.x = r1.x, 2147483647 \n Loop \n CompareInt.GreaterEqual r1.z = r1.y, r1.x \n"
-         "BreakConditional.NonZero r1.z \n AddInt r1.y = r1.y, 1 \n EndLoop",
-         1, 2},
-        // Counted loops read their counter and its limit anew for each round.
-        {"CountedLoop r1.x = 0, 2, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n ShiftLeft r1.x = r1.y, 3 \n"
-         "EndCountedLoop",
-         0, 2},
-        {"Move r1 = 5 \n CountedLoop r1.x = 0, r1.z, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
-         "If.NonZero r1.y \n Move r1.z = 0 \n EndIf \n Move r1.x = 0 \n EndCountedLoop",
-         0, 2},
-        // Their counter tells how many rounds there were.
-        {"Move r1 = 0 \n AddInt r1.z = r0.x, 60 \n CountedLoop r1.x = 0, r1.z, 1 \n"
-         "BreakConditional.NonZero r1.y \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
-         "CompareInt.Equal r1.y = r1.y, 3 \n EndCountedLoop \n Loop \n CompareInt.Equal r1.w = r1.x, 4 \n"
-         "BreakConditional.NonZero r1.w \n EndLoop",
-         0, 4},
+         "AddInt r1.x = r1.x, 1 \n Move r1.z = 0 \n Loop \n CompareInt.GreaterEqual r1.y = r1.z, 3000 \n"
+         "BreakConditional.NonZero r1.y \n AddInt r1.z = r1.z, 1 \n AtomicReturnOr r1.w, u0 = r0.x, 1 \n"
+         "BreakConditional.NonZero r1.w \n EndLoop \n BreakConditional.NonZero r1.w \n EndLoop",
+         0, 1},
         // The program counts on the answer, not on so many rounds.
         {"CountedLoop r1.x = 0, 1000000000, 1 \n AtomicReturnAdd r1.y, u0 = r0.x, 1 \n"
          "BreakConditional.NonZero r1.y \n EndCountedLoop",
          0, 2},
-        // Who should have returned goes on without an answer, and has no number for the loop.
-        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n ReturnConditional.NonZero r1.x \n And r1.y = r0.x, 4 \n"
-         "Loop \n BreakConditional.NonZero r1.y \n EndLoop",
-         1, 2},
-        // So does who should have been discarded, in the next round or behind a call, too.
-        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r0.w \n Discard.NonZero r1.x \n EndIf \n"
-         "Loop \n BreakConditional.Zero r0.w \n EndLoop",
-         1, 2},
-        {"AtomicReturnAdd r1.x, u0 = r0.x, 1 \n Move r1.y = 0 \n Loop \n"
-         "Loop \n BreakConditional.Zero r1.y \n EndLoop \n BreakConditional.Zero r0.w \n Move r1.y = 1 \n"
-         "Discard.NonZero r1.x \n EndLoop",
-         1, 2},
-        {"Call #1 \n Loop \n BreakConditional.Zero r0.w \n EndLoop \n Return \n Label #1 \n"
-         "AtomicReturnAdd r1.x, u0 = r0.x, 1 \n If.NonZero r0.w \n Discard.NonZero r1.x \n EndIf",
-         1, 2},
+        // No discard gives them a new start.
+        {"Loop \n CompareInt.Equal r1.y = r0.x, -1 \n Discard.NonZero r1.y \n"
+         "AtomicReturnOr r1.x, u0 = r0.x, 1 \n BreakConditional.NonZero r1.x \n EndLoop",
+         0, 1},
+        // Nor does a call.
+        {"Call #1 \n Return \n Label #1 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n"
+         "BreakConditional.NonZero r1.x \n EndLoop",
+         0, 2, true},
     };
     for (const Case& test : cases)
         for (const uint32_t others : {1, 2, 3}) {
@@ -175,14 +129,12 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
             const Surface start = Surface::Buffer(std::vector<uint32_t>(32, test.start));
             const auto write = [&](PixelClient& client) {
                 DeclareRegisters(client, 3);
-                client.program->DeclareIndexedTemporaryArray(0, 2);
                 client.Write(
                     "LaneIndex r0.x = \n And r0.zw = r0.x, (0, 0, 2, 4) \n ShiftLeft r0.x = r0.x, 2 \n" +
                     std::string(hasHelpers ? "DerivativeX r2 = r0 \n" : "Move r2 = 1.0 \n") +
                     (discards ? "Discard.NonZero r0.z \n" : "") + test.text + "\n Move o0 = r2 \n Return");
                 client.covered = 0xDDBBFFED;
-                const std::string_view text = test.text;
-                client.servesFewPixels = text.find("x0[r") != text.npos || text.starts_with("Call");
+                client.servesFewPixels = test.servesFewPixels;
                 client.units.surfaces[PixelClient::kFirstUAV] = start;
             };
             const auto expect = [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {
@@ -245,12 +197,16 @@ TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
         // It counts to so many that it ends before.
         "CountedLoop r2.y = 0, 1000000000, 1 \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n"
         "BreakConditional.NonZero r2.x \n AddInt r1.xy = r1, r0 \n EndCountedLoop",
+        "CountedLoop r2.y = 0, c0.x, 1 \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n"
+        "BreakConditional.NonZero r2.x \n AddInt r1.xy = r1, r0 \n EndCountedLoop",
     };
     for (const char* loop : kLoops)
         for (const bool hasDerivatives : {false, true}) {
             const auto write = [&](PixelClient& client) {
                 client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
                 client.program->DeclareTemporaryRegisters(3);
+                client.program->DeclareConstantRegister(0);
+                client.constants[0] = {std::bit_cast<float>(1000000000)};
                 // Derivatives of squares with discarded pixels have no meaning.
                 const std::string kept = hasDerivatives ? "2" : "1";
                 client.Write("LaneIndex r0.xy = \n ShiftRightLogical r0.x = r0.x, " + kept +
@@ -285,18 +241,13 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
         bool isEnded;
     } cases[] = {
         {"", kWaits + count, false}, // no other pixel runs
-        {discard, kCounts + count, false},
-        {derive, kCounts + count, false},
+        {derive, kCounts + count, true},
         {derive, kWaits, false},
         {discard, kWaits, true},
         {discard, kWaits + count, true},
-        {derive, kWaits + count, false}, // as many rounds, whatever memory answers
-        {derive, count + follow, true},
-        {derive, kWaits + count + "If.Zero r2.z \n Move r1.x = 100 \n EndIf \n", true},
+        {derive, kWaits + count, true},
         {discard, kWaits + write, true},
         {derive, kWaits + write, false}, // has no answer
-        {derive, kWaits + std::string("If.NonZero r0.y \n Continue \n ") + count + "EndIf \n",
-         false}, // never asks
         {derive, write + "LoadTexelUav r2.zw = r0, u1 \n" + follow, true},
         {derive, "LoadTexelUav r2.zw = r0, u1 \n" + follow, false},      // nobody writes
         {derive, write + "LoadTexel r2.zw = r0, t0 \n" + follow, false}, // nor there, ever
@@ -362,23 +313,26 @@ TEST(OpenGLPixelMemory, NeighboursStayInLoops)
     }
 }
 
-// So they do where memory has answers for others only, but the loop doesn't wait for these.
+// So they do where memory has answers for others only.
 TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
 {
     const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
     constexpr uint32_t kLeftPixels = 0x55555555;
-    constexpr const char* kCall = "Call #1\n";
     const std::string ask = "AtomicReturnAdd r2.z, u0 = 0, 1\n", count = "AddInt r1.x = r1.x, 1\n",
                       compare = "CompareInt.GreaterEqual r2.x = r1.x, r0.x\n",
                       test = compare + "BreakConditional.NonZero r2.x\n", end = "EndLoop\n";
-    const std::string cases[] = {
-        "Loop\n" + test + kCall + count + end,
-        "Loop\n" + test + ask + count + end,
-        "Loop\n" + ask + count + test + end,
-        "Loop\n" + test + count + ask + "ContinueConditional.NonZero r0.y\n" + ask + end,
-        "RepeatLoop\n" + ask + count + compare + "EndRepeatLoop.NonZero r2.x\n",
+    const struct
+    {
+        std::string loop;
+        bool servesFewPixels = false;
+    } cases[] = {
+        {"Loop\n" + test + "Call #1\n" + count + end, true},
+        {"Loop\n" + test + ask + count + end},
+        {"Loop\n" + ask + count + test + end},
+        {"Loop\n" + test + count + ask + "ContinueConditional.NonZero r0.y\n" + ask + end},
+        {"RepeatLoop\n" + ask + count + compare + "EndRepeatLoop.NonZero r2.x\n"},
     };
-    for (const std::string& loop : cases) {
+    for (const auto& [loop, servesFewPixels] : cases) {
         const auto write = [&](PixelClient& client) {
             DeclareRegisters(client, 3);
             client.Write(
@@ -389,7 +343,7 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
                 "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" +
                 ask + "Return");
             client.covered = kLeftPixels;
-            client.servesFewPixels = loop.find(kCall) != std::string::npos;
+            client.servesFewPixels = servesFewPixels;
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);
         };
         TestTools::ForEachKernel(write, [&](PixelClient& client, const std::vector<PixelWrite>& pixels) {

@@ -52,10 +52,12 @@ void Mix(uint64_t& hash, uint64_t value)
     hash ^= hash >> 32;
 }
 
-// Whether it matters which channels run it: one looks at the mask of its own, though it writes for all.
+// Whether it matters which channels run it. Without a mask it does for flags, where each channel has its
+// place, and for one that looks at the mask of its own, though it writes for all.
 bool CountsChannels(const CIRInstruction& instruction)
 {
-    return !instruction.noMask || instruction.opcode == IROpcode::FirstEnabledChannel;
+    return !instruction.noMask || instruction.ExtraSourceCount() != 0 ||
+           instruction.ExtraDestinationCount() != 0 || instruction.opcode == IROpcode::FirstEnabledChannel;
 }
 
 bool HasSameShape(const CIRInstruction& a, const CIRInstruction& b)

@@ -59,39 +59,13 @@ void DiscardWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison,
     DiscardFlagged(op, op.Flag());
 }
 
-// Direct3D promises neighbours the values of discarded pixels, as long as one of their square is left.
-void KeepNeededSquares(ScalarOperation& op)
-{
-    constexpr uint32_t kFirstPixels = 0x1111, kSquare = 4;
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        const auto combine = [&](IROpcode opcode, uint32_t a, const IRValue& b) {
-            return CombineBits(op, opcode, a, b);
-        };
-        uint32_t bits = ReadFlags(op, kMask, half);
-        for (const uint32_t distance : {1u, 2u})
-            bits = combine(IROpcode::ScalarOr, bits,
-                           combine(IROpcode::ScalarShiftRight, bits, IRValue::Immediate(distance)));
-        bits = combine(IROpcode::ScalarAnd, bits, IRValue::Immediate(kFirstPixels));
-        bits = combine(IROpcode::ScalarSubtractU32,
-                       combine(IROpcode::ScalarShiftLeft, bits, IRValue::Immediate(kSquare)), bits);
-        op.One(IROpcode::FlagLoadWord, half)
-            .Src(IRValue(bits).Element(0))
-            .ExtraDst(op.context.flags(kNeededPixels, 0, half));
-    }
-}
-
 } // namespace
 
 void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
                      const IRValue& b)
 {
     op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
-    if (!static_cast<CPixelShaderTranslator&>(op.stage).KnowsNeeded())
-        return;
-    if (op.setup.client == COMPILER_CLIENT_TYPE::OpenGL)
-        op.Compare(opcode, comparison, a, b, kNeededPixels).Predicate(kNeededPixels);
-    else
-        KeepNeededSquares(op);
+    static_cast<CPixelShaderTranslator&>(op.stage).LimitPatience(op);
 }
 
 void CopyFlags(ScalarOperation& op, uint32_t from, uint32_t to)
@@ -157,18 +131,14 @@ void TranslateDiscardPerChannel(ScalarOperation& op)
     });
 }
 
-void KeepPixelMask(ScalarOperation& op)
+void LoadPixelMask(ScalarOperation& op, uint32_t flags)
 {
     constexpr uint32_t kMaskWord = 14;
     auto& context = static_cast<CPixelTranslationContext&>(op.context);
-    const bool knowsNeeded = static_cast<CPixelShaderTranslator&>(op.stage).KnowsNeeded();
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
+    for (uint32_t half = 0; half < op.HalfCount(); ++half)
         op.One(IROpcode::FlagLoadWord, half)
             .Src(IRValue(context.pixelHeader(half)).Element(kMaskWord))
-            .ExtraDst(context.flags(kMask, 0, half));
-        if (knowsNeeded)
-            op.One(IROpcode::EnabledChannelsToFlag, half).ExtraDst(context.flags(kNeededPixels, 0, half));
-    }
+            .ExtraDst(context.flags(flags, 0, half));
 }
 
 } // namespace OXA

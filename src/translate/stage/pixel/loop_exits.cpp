@@ -1,5 +1,6 @@
 // Loops lose the pixels that have no effect. What they wait for may never come to these: they were discarded
-// because of it, or memory doesn't answer them, and keeps nothing of what they store.
+// because of it, or memory doesn't answer them, and keeps nothing of what they store. Nobody can tell which
+// loops wait, so such pixels have patience for some rounds, and leave when it ends.
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
@@ -11,43 +12,53 @@
 
 namespace OXA {
 
-bool CPixelShaderTranslator::KnowsNeeded() const
+// Nobody needs the values of pixels without an effect where the program has no derivatives.
+uint32_t CPixelShaderTranslator::Patience() const
 {
-    return shader_.properties->use.needsDerivatives &&
-           !std::ranges::all_of(loopsToLeave_, &SLoopToLeave::waitsForMemory);
+    return shader_.properties->use.needsDerivatives ? kPatience : 0;
 }
 
-ErrorCode CPixelShaderTranslator::EndLoopWithoutEffect(const CShaderInstruction& il, CIRBlock& block)
+void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
+{
+    constexpr uint32_t kEndless = 0x7FFFFFFF; // no pixel with an effect could ever use it up
+    if (!HasDiscard())
+        LoadPixelMask(op, op.Flag());
+    const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::S32);
+    op.Op(IROpcode::Vec4Move).Dst(patience).Src(IRValue::Immediate(kEndless));
+    op.Select(patience, *patience_, IRValue::Immediate(Patience()), HasDiscard() ? kPixelMask : op.Flag());
+}
+
+// Pixels may be discarded again and again, and must not gain any.
+void CPixelShaderTranslator::LimitPatience(ScalarOperation& op)
+{
+    if (!patience_)
+        return;
+    const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::S32);
+    op.Op(IROpcode::Vec4MinimumS32).Dst(limited).Src(*patience_).Src(IRValue::Immediate(Patience()));
+    op.Select({*patience_, SShaderWriteMask::X, IRDataType::S32}, *patience_, limited.reg, kPixelMask);
+}
+
+const SLoopToLeave* CPixelShaderTranslator::FindLoopToLeave(const CShaderInstruction& il) const
 {
     const SLoopToLeave* const loop =
         std::ranges::lower_bound(loopsToLeave_, &il, std::less(), &SLoopToLeave::begin);
-    if (loop == loopsToLeave_.end() || loop->begin != &il)
-        return ErrorCode::Success;
-    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
-    ScalarOperation op(*scalar_, ir);
-    const bool waits = loop->waitsForMemory;
-    if (waits)
-        FindWhetherNobodyIsLeft(op);
-    else
-        CopyFlags(op, KnowsNeeded() ? kNeededPixels : CPixelTranslationContext::kPixelMask, op.Flag());
-    const IRValue goes = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
-    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(goes, !waits);
-    return ir.Status();
+    return loop != loopsToLeave_.end() && loop->begin == &il ? loop : nullptr;
 }
 
-// At the begin of each round, where the channels that go on are together.
-void CPixelShaderTranslator::FindWhetherNobodyIsLeft(ScalarOperation& op)
+// At the begin of each round.
+ErrorCode CPixelShaderTranslator::LosePatience(uint32_t price, CIRBlock& block)
 {
-    constexpr uint32_t kMaskElement = 7;
-    std::optional<uint32_t> left;
-    for (uint32_t half = 0; half < op.HalfCount(); ++half) {
-        op.One(IROpcode::EnabledChannelsToFlag, half).ExtraDst(context_.flags(op.Flag(), 0, half));
-        const IRValue living = IRValue(HeaderWithMask(op, half)).Element(kMaskElement);
-        const uint32_t found = CombineBits(op, IROpcode::ScalarAnd, ReadFlags(op, op.Flag(), half), living);
-        left = left ? CombineBits(op, IROpcode::ScalarOr, *left, found) : found;
-    }
-    counters.countsChannels = true; // those of the flags
-    op.Test(IROpcode::Vec4CompareU32, ILComparison::Equal, IRValue(*left).Element(0), IRValue::Immediate(0u));
+    CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+    ScalarOperation op(*scalar_, ir);
+    op.Op(IROpcode::Vec4AddS32)
+        .Dst({*patience_, SShaderWriteMask::X, IRDataType::S32})
+        .Src(*patience_)
+        .Src(IRValue::Immediate(0u - price));
+    op.Test(IROpcode::Vec4CompareS32, ILComparison::Less, IRValue(*patience_).Channel(0),
+            IRValue::Immediate(0u));
+    const IRValue goes = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
+    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(goes);
+    return ir.Status();
 }
 
 } // namespace OXA

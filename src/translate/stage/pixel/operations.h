@@ -12,11 +12,8 @@ const ScalarRow* FindPixelRow(ILOpcode opcode);
 // Of the flags, up to the mask of pixels that the program has not discarded.
 enum PixelFlags : uint32_t
 {
-    kKeptNeededPixels = CPixelTranslationContext::kPixelMask - 3,
-    // Pixels whose values somebody may need, be it only for a derivative. Only some loops ask for them, see
-    // KnowsNeeded.
-    kNeededPixels,
-    kKeptPixelMask, // a sample may lose pixels for itself: the phase keeps both sets for the next one
+    // A sample may lose pixels for itself: the phase keeps them for the next one.
+    kKeptPixelMask = CPixelTranslationContext::kPixelMask - 1,
     kPixelMask,
 };
 static_assert(kPixelMask == CPixelTranslationContext::kPixelMask);
@@ -25,8 +22,8 @@ static_assert(kPixelMask == CPixelTranslationContext::kPixelMask);
 ScalarHandler TranslateDiscardOnCompare;
 ScalarHandler TranslateDiscard;
 ScalarHandler TranslateDiscardPerChannel;
-// The pixels that the thread begins with, in the flags that operations take pixels from.
-void KeepPixelMask(ScalarOperation& op);
+// The pixels that the thread begins with, without those that run only for their neighbours.
+void LoadPixelMask(ScalarOperation& op, uint32_t flags);
 // Discards the others.
 void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparison, const IRValue& a,
                      const IRValue& b);

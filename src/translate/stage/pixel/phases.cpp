@@ -16,18 +16,7 @@
 #include "translate/stage/pixel/operations.h"
 #include "translate/stage/pixel/outputs.h"
 
-#include <span>
-
 namespace OXA {
-namespace {
-
-// Flags of pixels that a sample may lose for itself, and where the phase keeps them for the next one.
-constexpr struct
-{
-    PixelFlags flags, kept;
-} kLostPixels[] = {{kPixelMask, kKeptPixelMask}, {kNeededPixels, kKeptNeededPixels}};
-
-} // namespace
 
 bool CPixelShaderTranslator::IsInPhase() const
 {
@@ -103,17 +92,16 @@ void CPixelShaderTranslator::OpenPhase(ScalarOperation& op)
     const IRTarget counter(sample_, SShaderWriteMask::X, IRDataType::U32);
     // Messages ask the first channel, which may serve no pixel.
     op.Op(IROpcode::ScalarMove).NoMask().Dst(counter).Src(IRValue::Immediate(0u));
-    const std::span lost = std::span(kLostPixels).first(!HasDiscard() ? 0 : KnowsNeeded() ? 2 : 1);
-    for (const auto& [flags, kept] : lost)
-        CopyFlags(op, flags, kept);
+    if (HasDiscard())
+        CopyFlags(op, kPixelMask, kKeptPixelMask);
 
     op.ir.Check(scalar_->constructs.Enter(ILOpcode::Loop));
     EmitLoopBegin(op, false);
     op.Test(IROpcode::Vec4CompareU32, ILComparison::GreaterEqual, sample_, samples.Channel(0));
     const IRValue isOver = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
     JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(isOver);
-    for (const auto& [flags, kept] : lost)
-        CopyFlags(op, kept, flags);
+    if (HasDiscard())
+        CopyFlags(op, kKeptPixelMask, kPixelMask);
 
     // Messages have the sample in other bits.
     const auto shifted = [&](uint32_t places) {

@@ -25,6 +25,8 @@ CPixelShaderTranslator::~CPixelShaderTranslator() = default;
 ErrorCode CPixelShaderTranslator::Initialize()
 {
     scalar_ = CScalarTranslator::Create(setup, *this);
+    if (!loopsToLeave_.Empty())
+        patience_ = context_.translated.Take(context_.halves * context_.registersPerValue);
     return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
 }
 
@@ -81,8 +83,14 @@ uint32_t CPixelShaderTranslator::GetStageValue() const
 
 ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
+    const SLoopToLeave* const loop = FindLoopToLeave(il);
+    if (loop && loop->startsPatience) {
+        CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
+        ScalarOperation op(*scalar_, ir);
+        StartPatience(op);
+    }
     const ErrorCode status = TranslateOperation(il, block);
-    return Ok(status) ? EndLoopWithoutEffect(il, block) : status;
+    return Ok(status) && loop && loop->price != 0 ? LosePatience(loop->price, block) : status;
 }
 
 ErrorCode CPixelShaderTranslator::TranslateOperation(const CShaderInstruction& il, CIRBlock& block)
@@ -115,7 +123,9 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     SetUpFog(op);
     StoreIndexedInputs(op);
     if (HasDiscard() && !IsInPhase())
-        KeepPixelMask(op);
+        LoadPixelMask(op, kPixelMask);
+    if (patience_ && !IsInPhase())
+        StartPatience(op); // for loops of functions
     if (shader_.properties->use.ChangesMemory())
         RoundPoints(op, true); // memory would take what the others write before the program's end
     FindEarlyDiscards();

@@ -53,8 +53,8 @@ public:
     uint32_t GetStageValue() const override;
 
     bool WritesTarget(uint32_t target) const;
-    // loop_exits.cpp: some loop asks which pixels neighbours may need.
-    bool KnowsNeeded() const;
+    // loop_exits.cpp: the program has discarded pixels.
+    void LimitPatience(ScalarOperation& op);
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
     // the sample that the thread or the phase runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
@@ -122,8 +122,10 @@ private:
     ErrorCode EndEmptyThread(CIRBlock& block);
 
     // --- loop_exits.cpp
-    ErrorCode EndLoopWithoutEffect(const CShaderInstruction& il, CIRBlock& block);
-    void FindWhetherNobodyIsLeft(ScalarOperation& op);
+    const SLoopToLeave* FindLoopToLeave(const CShaderInstruction& il) const;
+    uint32_t Patience() const;
+    void StartPatience(ScalarOperation& op);
+    ErrorCode LosePatience(uint32_t price, CIRBlock& block);
 
     // --- phases.cpp
     bool IsInPhase() const;
@@ -184,9 +186,10 @@ private:
         0; // by the function that is translated: a bit for each register, and for stencil
     uint32_t earlyDiscards_ = 0; // those to come after which the thread may end
     bool mayBeEmpty_ = false;
-    uint32_t byteTestValues_ = 0;  // the driver's constants for it
-    uint32_t testedBytes_[2] = {}; // by half, with their place
-    uint32_t fog_ = 0;             // a value of the translator: the input of the formula, and its result
+    uint32_t byteTestValues_ = 0;      // the driver's constants for it
+    uint32_t testedBytes_[2] = {};     // by half, with their place
+    std::optional<uint32_t> patience_; // a value with one component: see loop_exits.cpp
+    uint32_t fog_ = 0;                 // a value of the translator: the input of the formula, and its result
 };
 
 } // namespace OXA
