@@ -594,7 +594,15 @@ TEST(OpenCLNumbers, KnowsWhichBitsMatter)
                 UIntToFloat r7.z = r8.z
                 CompareInt.Equal r7.w = r10.x, -1
                 AddInt r0.x = r0.x, 16
-                StoreRaw u0.xyzw = r0.x, r7.xyzw)");
+                StoreRaw u0.xyzw = r0.x, r7.xyzw
+                UIntToInt64 r8.xy = r1.x
+                ShiftRightLogical64 r8.xy = r8.xy, (32, 0, 32, 0)
+                UIntToInt64 r8.zw = r1.z
+                SubtractUInt64 r8.xy = r8.xy, r8.zw
+                Int64ToInt r9.z = r8.xy
+                ShiftRightLogical64 r9.xy = r8.xy, (4, 0, 4, 0)
+                AddInt r0.x = r0.x, 16
+                StoreRaw u0.xyz = r0.x, r9.xyz)");
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.groupSize = {kItems, 1, 1};
             client.Buffer(0) = Surface::Buffer(values);
@@ -617,6 +625,9 @@ TEST(OpenCLNumbers, KnowsWhichBitsMatter)
                 EXPECT_EQ(out(5), byte(0, 1) != 0 ? ~0u : 0);
                 EXPECT_EQ(out(6), std::bit_cast<uint32_t>(static_cast<float>(byte(i % 2 ? 0 : 2, 2))));
                 EXPECT_EQ(out(7), i % 2 ? 0 : ~0u);
+                const uint64_t difference = -uint64_t{in[2]};
+                EXPECT_EQ(out(8) | uint64_t{out(9)} << 32, difference >> 4);
+                EXPECT_EQ(out(10), static_cast<uint32_t>(difference));
             }
         }
 }

@@ -364,7 +364,7 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
     if (row == std::end(kNarrowed) || FindOperand(pass, unpack, 0, wide->opcode) != wide ||
         unpack.Source(0).HasModifier() || pass.chains.HasUses(unpack.Destination(1).reg))
         return false;
-    const std::optional<SIRSource> a = FindLowHalf(pass, *wide, 0, unpack);
+    std::optional<SIRSource> a = FindLowHalf(pass, *wide, 0, unpack);
     const std::optional<SIRSource> b = FindLowHalf(pass, *wide, 1, unpack);
     if (!a || !b)
         return false;
@@ -375,6 +375,8 @@ bool ComputeLowHalf(CRewritePass& pass, CIRInstruction& unpack)
         if (*count > 31)
             return BecomeZero(pass, unpack);
     }
+    if (a->isImmediate) // only the last source of a native instruction can be one
+        a = pass.ComputeFor(unpack, ScalarMove, {*a});
     return pass.Replace(unpack, row->narrow, {*a, *b});
 }
 
