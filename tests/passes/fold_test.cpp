@@ -120,14 +120,16 @@ TEST(Folding, TakesShortNumbersForWhatTheirReaderDoes)
         TestTools::TextAfter<CFoldPass>(std::string("ChannelIndex r1 \n ") + text + "\n KeepAlive = r3",
                                         false);
     // What stays a product reads its constants all the same.
-    for (const auto& [operation, factor] : {std::pair("S32", "0x20"), std::pair("U32", "0x1")})
-        EXPECT_THAT(
-            TestTools::TextAfter<CFoldPass>(
-                std::string("ChannelIndex r1 \n ScalarOr r2:b32/word = r1, 0x8000 \n ScalarMove r5:u32 = ") +
-                    factor + " \n ScalarMove r6:u32 = 0 \n ScalarMultiplyAdd" + operation +
-                    " r3, r4 = r2/word, r5, r6 \n KeepAlive = r3",
-                false),
-            testing::HasSubstr(std::string(", ") + factor + ", 0x0"));
+    for (const auto& [product, constants] : {std::pair("S32 r3, r4 = r2/word, r5, r6", ", 0x20, 0x0"),
+                                             {"U32 r3, r4 = r2/word, r7, r6", ", 0x1, 0x0"},
+                                             {"S32ByS16 r3 = r2, 100, r6", ", 0x64, 0x0"}})
+        EXPECT_THAT(TestTools::TextAfter<CFoldPass>(
+                        std::string("ChannelIndex r1 \n ScalarOr r2:b32/word = r1, 0x8000 \n "
+                                    "ScalarMove r5:u32 = 32 \n ScalarMove r6:u32 = 0 \n "
+                                    "ScalarMove r7:u32 = 1 \n ScalarMultiplyAdd") +
+                            product + " \n KeepAlive = r3",
+                        false),
+                    testing::HasSubstr(constants));
 }
 
 // What depends on more than the constants, or has no value that only compilers know.

@@ -149,11 +149,12 @@ ErrorCode AluFolding::BecomeOperationOnConstant(IROpcode newOperation, uint32_t 
     return status;
 }
 
-ErrorCode AluFolding::MakeImmediate(uint32_t source, uint32_t value)
+ErrorCode AluFolding::MakeImmediate(uint32_t source)
 {
-    if (ir.Source(source).isImmediate)
+    const std::optional<uint32_t> value = UniformConstant(source);
+    if (!value || ir.Source(source).isImmediate)
         return ErrorCode::Success;
-    ir.SetSourceImmediate(source, value, propagation.chains);
+    ir.SetSourceImmediate(source, *value, propagation.chains);
     ++propagation.changes;
     return ErrorCode::Success;
 }
@@ -231,10 +232,12 @@ ErrorCode Simplify(AluFolding& folding)
     case Vec4MultiplyAddS32:
     case Vec4MultiplyAddU32:
         return SimplifyIntegerMultiplyAdd(folding);
+    case ScalarMultiplyAddS32ByS16:
+        return folding.MakeImmediate(2); // the addend
     case Vec4Interpolate:
         return SimplifyInterpolate(folding);
     case Vec4BitInsert:
-        return SimplifyBitInsert(folding);
+        return folding.MakeImmediate(1); // the offset
     case Vec4BitExtractU32:
     case Vec4BitExtractS32:
         return SimplifyBitExtract(folding);

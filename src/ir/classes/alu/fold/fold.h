@@ -73,8 +73,8 @@ public:
     {
         return BecomeOperationOnConstant(operation, source, Everywhere(value), negate);
     }
-    // The instruction stays and reads the value instead of a register.
-    ErrorCode MakeImmediate(uint32_t source, uint32_t value);
+    // The instruction stays, and reads a constant instead of the register that has it.
+    ErrorCode MakeImmediate(uint32_t source);
 
 private:
     RefPtr<CIRInstruction> Operation(IROpcode operation, std::span<const uint32_t> sources,
@@ -106,7 +106,6 @@ ErrorCode SimplifyTwoSources(AluFolding& folding);  // two_sources.cpp
 ErrorCode SimplifyMultiplyAdd(AluFolding& folding); // three_sources.cpp
 ErrorCode SimplifyIntegerMultiplyAdd(AluFolding& folding);
 ErrorCode SimplifyInterpolate(AluFolding& folding);
-ErrorCode SimplifyBitInsert(AluFolding& folding);
 ErrorCode SimplifyBitExtract(AluFolding& folding);
 
 } // namespace OXA

@@ -52,8 +52,7 @@ ErrorCode PutImmediatesBehind(AluFolding& folding, uint32_t factorSource)
     CIRInstruction& ir = folding.ir;
     ErrorCode status = ErrorCode::Success;
     for (uint32_t i = 0; i < 3; ++i)
-        if (const std::optional<uint32_t> value = folding.UniformConstant(i))
-            Merge(status, folding.MakeImmediate(i, *value));
+        Merge(status, folding.MakeImmediate(i));
     if (factorSource == 0)
         std::swap(ir.Source(0), ir.Source(1));
     return status;
@@ -116,12 +115,6 @@ ErrorCode SimplifyInterpolate(AluFolding& folding)
     if (IsZero(weight))
         return folding.BecomeSource(2);
     return *weight == kFloatOne ? folding.BecomeSource(1) : ErrorCode::Success;
-}
-
-ErrorCode SimplifyBitInsert(AluFolding& folding)
-{
-    const std::optional<uint32_t> offset = folding.UniformConstant(1);
-    return offset ? folding.MakeImmediate(1, *offset) : ErrorCode::Success;
 }
 
 // Fields at an end of the value need no registers for their width and offset.

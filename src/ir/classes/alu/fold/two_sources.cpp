@@ -176,12 +176,12 @@ bool TakesImmediate(const AluFolding& folding)
 }
 
 // Only source 1 can be an immediate.
-ErrorCode PutImmediateSecond(AluFolding& folding, uint32_t constantSource, uint32_t value)
+ErrorCode PutImmediateSecond(AluFolding& folding, uint32_t constantSource)
 {
     CIRInstruction& ir = folding.ir;
     if (constantSource == 0 && !ir.IsCommutative())
         return ErrorCode::Success;
-    const ErrorCode status = folding.MakeImmediate(constantSource, value);
+    const ErrorCode status = folding.MakeImmediate(constantSource);
     if (constantSource == 0) {
         std::swap(ir.Source(0), ir.Source(1));
         if (folding.operation == Vec4Select)
@@ -227,7 +227,7 @@ ErrorCode SimplifyTwoSources(AluFolding& folding)
         return SimplifyUnsignedDivision(folding, *value);
     if (const IROpcode shorter = ShortMultiply(opcode, *value); folding.isVec4 && shorter != IROpcode::None)
         return folding.BecomeOperationOnConstant(shorter, 1 - constantSource, *value);
-    return TakesImmediate(folding) ? PutImmediateSecond(folding, constantSource, *value) : ErrorCode::Success;
+    return TakesImmediate(folding) ? PutImmediateSecond(folding, constantSource) : ErrorCode::Success;
 }
 
 } // namespace OXA
