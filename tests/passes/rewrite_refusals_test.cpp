@@ -259,6 +259,60 @@ TEST(RewriteRefusals, Integers)
     });
 }
 
+// Multipliers take a word with its sign, behind a register.
+TEST(RewriteRefusals, ProductsByAWord)
+{
+    for (Refusal refusal : {
+             Refusal{
+                 "the upper word of a product",
+                 "ScalarMultiplyWideU32 r20, r5, r21 = r3, r4 \n ScalarU16ToU32 r6 = r5<1> \n KeepAlive = r6",
+                 "ScalarMultiplyWideU32(8)"},
+             {"more than a word",
+              "ScalarMultiplyWideU32 r20, r5, r21 = r3, r4 \n ScalarAnd r6 = r5, 0x1ffff \n KeepAlive = r6",
+              "ScalarMultiplyWideU32(8)"},
+             {"its high half",
+              "ScalarMultiplyWideU32 r20, r5, r21 = r3, r4 \n ScalarAnd r6 = r5, 255 \n KeepAlive = r6 \n "
+              "KeepAlive = r20",
+              "ScalarMultiplyWideU32(8)"},
+             {"one with a word that has no sign",
+              "ScalarU16ToU32 r5 = r4 \n ScalarMultiplyWideU32 r20, r6, r21 = r3, r5 \n KeepAlive = r6",
+              "ScalarMultiplyWideU32(8)"},
+             {"or that a shift leaves",
+              "ScalarShiftRight r5 = r4, 16 \n ScalarMultiplyWideU32 r20, r6, r21 = r3, r5 \n KeepAlive = r6",
+              "ScalarMultiplyWideU32(8)"},
+             {"or a mask",
+              "ScalarAnd r5 = r4, 0xffff \n ScalarMultiplyWideU32 r20, r6, r21 = r3, r5 \n KeepAlive = r6",
+              "ScalarMultiplyWideU32(8)"},
+             {"a constant that would come first",
+              "ScalarS16ToS32 r5 = r4 \n ScalarMultiplyWideS32 r20, r6, r21 = r5, 0x12345 \n KeepAlive = r6",
+              "ScalarMultiplyWideS32(8)"},
+             {"a short one, which is no longer as it is",
+              "ScalarMultiplyWideU32 r20, r6, r21 = r3, 100 \n KeepAlive = r6", "ScalarMultiplyWideU32(8)"},
+             {"a product that saturates",
+              "ScalarS16ToS32 r5 = r4 \n ScalarMultiplyWideS32 r20, r6.sat, r21 = r3, r5 \n KeepAlive = r6",
+              "ScalarMultiplyWideS32(8)"},
+             {"one that is an old value",
+              "ScalarMultiplyWideU32 r20, r5, r21 = r3, r4 \n ScalarCompareS32 ; r10 = r1, 6 {less} \n "
+              "ScalarS16ToS32 r6 = r3, old r5; r10 {predicated} \n KeepAlive = r6",
+              "ScalarMultiplyWideU32(8)"},
+             {"one for some channels",
+              "ScalarCompareS32 ; r10 = r1, 6 {less} \n ScalarS16ToS32 r5 = r4 \n ScalarMultiplyAddS32 r6, "
+              "r20 = r3, r5, r1, old r3; r10 {predicated} \n KeepAlive = r6",
+              "ScalarMultiplyAddS32(8)"},
+             {"a packed one",
+              "ScalarS16ToS32 r5 = r4 \n ScalarMultiplyAddS32 r6/word, r20 = r3, r5, r1 \n ScalarMove r7:s32 "
+              "= r6/word \n KeepAlive = r7",
+              "ScalarMultiplyAddS32(8)"},
+             {"a packed factor",
+              "ScalarMove r5:s32/word = r4 \n ScalarMultiplyWideS32 r20, r6, r21 = r3, r5/word \n ScalarAnd "
+              "r7 = r6, 255 \n KeepAlive = r7",
+              "ScalarMultiplyWideS32(8)"},
+         }) {
+        refusal.round = RewriteRound::Last;
+        ExpectRefusals({refusal});
+    }
+}
+
 TEST(RewriteRefusals, Compares)
 {
     const std::string truth = "ScalarCompareS32 r5; r9 = r1, 4 {less} \n ";

@@ -361,6 +361,32 @@ TEST(Rewriting, FindsSimplerIntegers)
             "r7",
             "ScalarShiftLeft(8) r8:b32 = r1, 0x2\n  ScalarAddS32(8) r7:s32 = r8, 0x1c"}},
           RewriteRound::First);
+    Check(
+        {
+            {"a product of which a word is read",
+             "ScalarMultiplyWideU32 r20, r5, r21 = r3, r4 \n ScalarAnd r6 = r5, 0xffff \n KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r5:s32 = r3, r4, 0x0"},
+            {"and one of which a byte is, as a float",
+             "ScalarMultiplyAddU32 r5, r20 = r3, r4, r1 \n ScalarU8ToF32 r6 = r5 \n KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r5:s32 = r3, r4, r1"},
+            {"a factor that is a word",
+             "ScalarS16ToS32 r5 = r4 \n ScalarMultiplyAddS32 r6, r20 = r5, r3, 7 \n KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r6:s32 = r3, r5, 0x7"},
+            {"the upper word",
+             "ScalarShiftRightSigned r5 = r4, 16 \n ScalarMultiplyWideS32 r20, r6, r21 = r3, r5 \n "
+             "KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r6:s32 = r3, r5, 0x0"},
+            {"most of it, which one channel has for all",
+             "ScalarShiftRight r5 = r4, 17 \n ScalarMultiplyWideS32 r20, r6, r21 = r3, r5[2] \n "
+             "KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r6:s32 = r3, r5[2], 0x0"},
+            {"what a mask leaves of it",
+             "ScalarAnd r5 = r4, 0x7fff \n ScalarMultiplyWideU32 r20, r6, r21 = r3, r5 \n KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r6:s32 = r3, r5, 0x0"},
+            {"a negative constant", "ScalarMultiplyWideS32 r20, r6, r21 = r3, -3 \n KeepAlive = r6",
+             "ScalarMultiplyAddS32ByS16(8) r6:s32 = r3, 0xfffffffd, 0x0"},
+        },
+        RewriteRound::Last);
 }
 
 TEST(Rewriting, ReadsFlagsOfFormerCompares)

@@ -431,6 +431,73 @@ bool FuseIntegerProduct(CRewritePass& pass, CIRInstruction& sum)
     return false;
 }
 
+// --- Products by a word
+
+// Whether a reader needs no more of a number than its lowest word.
+bool ReadsLowWord(const CIRInstruction& reader, uint32_t source)
+{
+    const SIRSource& read = reader.Source(source);
+    if (source != 0 || (read.elementScaled && read.element != 0))
+        return false;
+    return reader.opcode == ScalarAnd
+               ? reader.Source(1).isImmediate && reader.Source(1).Immediate() <= UINT16_MAX
+               : GetDataTypeBytes(TraitsOf(reader.opcode).sourceType) <= 2;
+}
+
+// Whether the lowest word of a factor tells all of it, also its sign.
+bool FitsSignedWord(const CRewritePass& pass, const SIRSource& factor)
+{
+    if (factor.isImmediate)
+        return factor.Immediate() == static_cast<uint32_t>(static_cast<int16_t>(factor.Immediate()));
+    const CIRInstruction* value = pass.DefinitionOf(factor);
+    if (!value || value->IsPredicated())
+        return false;
+    switch (value->opcode) {
+    case ScalarS8ToS32:
+    case ScalarS16ToS32:
+    case ScalarU8ToS32:
+    case ScalarU8ToU32:
+        return true;
+    case ScalarAnd:
+        return value->Source(1).isImmediate && value->Source(1).Immediate() <= INT16_MAX;
+    case ScalarShiftRight:
+        return pass.GetShiftCount(*value).value_or(0) > 16;
+    case ScalarShiftRightSigned:
+        return pass.GetShiftCount(*value).value_or(0) >= 16;
+    default:
+        return false;
+    }
+}
+
+// The multiplier takes 16 bits of a factor at a time, and most products of short integers need no others.
+bool MultiplyByWord(CRewritePass& pass, CIRInstruction& product)
+{
+    const bool adds = product.GetRegularSourceCount() == 3;
+    const uint32_t kept = adds ? 0 : 1; // a wide product has its high half first
+    const SIRDestination& result = product.Destination(kept);
+    const SIRSource& factor = product.Source(1);
+    const bool isShort = factor.isImmediate && factor.Immediate() <= UINT16_MAX; // one instruction as it is
+    if (isShort || !result.IsRegister() || result.IsPacked() || result.saturate ||
+        (!adds && pass.chains.HasUses(product.Destination(0).reg)))
+        return false;
+    for (uint32_t i = 0; i < product.GetRegularSourceCount(); ++i)
+        if (!TakesRegister(product, i) && (i == 0 || !product.Source(i).isImmediate))
+            return false;
+    const bool isTruncated = pass.chains.AllReads(result.reg, ReadsLowWord);
+    const auto isWord = [&](uint32_t i) { return isTruncated || FitsSignedWord(pass, product.Source(i)); };
+    const uint32_t word = isWord(1) ? 1 : 0;
+    if (!isWord(word) || product.Source(1 - word).isImmediate) // which has its place behind a register
+        return false;
+    RefPtr<CIRInstruction> shorter = CreateReplacement(product, ScalarMultiplyAddS32ByS16, kept);
+    if (shorter) {
+        shorter->Source(0) = product.Source(1 - word);
+        shorter->Source(1) = product.Source(word);
+        shorter->Source(1).readUnsigned = false; // left from a packed register that it was read from before
+        shorter->Source(2) = adds ? product.Source(2) : ImmediateSource(0);
+    }
+    return pass.Replace(product, std::move(shorter));
+}
+
 // clang-format off
 constexpr RewriteRule kRules[] = {
     {ScalarShiftRight,  MaskInsertedField,   kBeforeLastRound, Exactness::SameBits, {FoldBitFieldShifts}},
@@ -452,6 +519,9 @@ constexpr RewriteRule kRules[] = {
     {ScalarAddS64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {ScalarAddU64,                 JoinAddends,        kBeforeLastRound, Exactness::SameBits, {MergeAddImmediates}},
     {{ScalarAddS32, ScalarAddU32}, FuseIntegerProduct, kInSecondRound,   Exactness::SameBits},
+    {{ScalarMultiplyWideS32, ScalarMultiplyWideU32}, MultiplyByWord, kInLastRound,     Exactness::SameBits},
+    {ScalarMultiplyAddS32,         MultiplyByWord,     kInLastRound,     Exactness::SameBits},
+    {ScalarMultiplyAddU32,         MultiplyByWord,     kInLastRound,     Exactness::SameBits},
     {ScalarPack64,                 WidenInsteadOfPacking, kBeforeLastRound, Exactness::SameBits, {WordPairs}},
     {ScalarUnpack64,               ComputeLowHalf,     kBeforeLastRound, Exactness::SameBits, {NarrowWideIntegers}},
 };
