@@ -130,7 +130,6 @@ void CRemoveUnreachablePass::RemoveButDeclare(CBasicBlock& block, CIRInstruction
                   : ErrorCode::OutOfMemory);
 }
 
-// What stands for a switch is a loop of one round, which only its breaks need.
 void CRemoveUnreachablePass::RemoveLoop(CIRInstruction& start, CIRInstruction& end)
 {
     CBasicBlock &before = *start.block, &last = *end.block;
@@ -153,6 +152,31 @@ void CRemoveUnreachablePass::LeadOn(CIRInstruction& branchEnd)
     Check(branchEnd.block->InsertInstructionAfter(branchEnd, CreateLabel(branchEnd.home, next)));
 }
 
+// What stands for a switch is a loop of one round, which only its breaks need. Only the outermost goes:
+// within another construct, ends of branches would have to name that one's end.
+void CRemoveUnreachablePass::RemoveIdleLoops(const CFlowGraph& graph)
+{
+    CIRInstruction* outermost = nullptr; // start of a branch or loop
+    uint32_t depth = 0;
+    bool hasJumps = false; // within the outermost
+    for (const CBasicBlock& block : graph.Blocks())
+        for (CIRInstruction& ir : block.Instructions()) {
+            hasJumps |= SkipsCode(ir.opcode);
+            if (OpensBracket(ir.opcode) && depth++ == 0) {
+                outermost = &ir;
+                hasJumps = false;
+                branchEnds_.Clear();
+            }
+            if (!ClosesBracket(ir.opcode) || depth == 0)
+                continue;
+            --depth;
+            if (depth == 1 && ir.opcode == EndIf)
+                Check(branchEnds_.PushBack(&ir));
+            if (depth == 0 && ir.singlePass && !hasJumps)
+                RemoveLoop(*outermost, ir);
+        }
+}
+
 void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
 {
     CFlowGraph& graph = *function.flowGraph;
@@ -160,32 +184,19 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
         return;
     // The end of a branch or loop stays where reachable code has opened it, and goes where other code has:
     // many branches may end in one block.
-    Array<Bracket> open;
-    uint32_t jumps = 0; // that may leave a loop or its round
+    Array<bool> open;
     for (CBasicBlock& block : graph.Blocks()) {
         const bool isReachable = reachable_.Test(block.number);
         for (CIRInstruction* ir = block.Instructions().First(); ir && Ok(Status());) {
             CIRInstruction& current = *ir;
             ir = ir->next;
             bool belongsToReachable = isReachable;
-            if (OpensBracket(current.opcode)) {
-                if (open.Empty())
-                    branchEnds_.Clear();
-                if (!Check(open.PushBack({&current, isReachable, jumps})))
-                    return;
-            }
+            if (OpensBracket(current.opcode) && !Check(open.PushBack(isReachable)))
+                return;
             if ((current.opcode == Else || ClosesBracket(current.opcode)) && !open.Empty())
-                belongsToReachable = open.Back().isReachable;
-            jumps += isReachable && SkipsCode(current.opcode);
-            if (ClosesBracket(current.opcode) && !open.Empty()) {
-                const Bracket bracket = open.PopBack();
-                if (open.Empty() && bracket.isReachable && bracket.jumps == jumps && current.singlePass) {
-                    RemoveLoop(*bracket.start, current);
-                    continue;
-                }
-                if (open.Size() == 1 && bracket.isReachable && current.opcode == EndIf)
-                    Check(branchEnds_.PushBack(&current));
-            }
+                belongsToReachable = open.Back();
+            if (ClosesBracket(current.opcode) && !open.Empty())
+                open.PopBack();
             // The phis at a function's start have a source for each call, and the tables of an interface that
             // is called have a place for each body.
             const bool mustStay = current.kind == IRKind::Label || current.kind == IRKind::Declaration ||
@@ -198,8 +209,11 @@ void CRemoveUnreachablePass::VisitFunction(CIRFunction& function)
             RemoveButDeclare(block, current);
         }
     }
+    if (!Ok(Status()))
+        return;
+    RemoveIdleLoops(graph);
     // Otherwise execution would go on at a removed join, and run copies for no channel up to the next one.
-    if (graph.hasGotos && Ok(Status()))
+    if (graph.hasGotos)
         Check(graph.ResolveJoinTargets());
 }
 

@@ -1,4 +1,5 @@
-// Removes code that no channel reaches, because the condition in front of it compares two constants.
+// Removes code that no channel reaches, because the condition in front of it compares two constants, and
+// loops of switches that no break leaves any more.
 #pragma once
 
 #include "passes/base/pass.h"
@@ -12,18 +13,12 @@ public:
     using CPass::CPass;
 
 private:
-    struct Bracket
-    {
-        CIRInstruction* start;
-        bool isReachable;
-        uint32_t jumps; // in front of it
-    };
-
     void VisitFunction(CIRFunction& function) override;
     ErrorCode FindReachable(const CFlowGraph& graph);
     const CBasicBlock* FindDeadSuccessor(const CBasicBlock& block) const;
     bool IsReadOutside(uint32_t reg, const CBasicBlock& block) const;
     void RemoveButDeclare(CBasicBlock& block, CIRInstruction& ir);
+    void RemoveIdleLoops(const CFlowGraph& graph);
     void RemoveLoop(CIRInstruction& start, CIRInstruction& end);
     void LeadOn(CIRInstruction& branchEnd);
 
