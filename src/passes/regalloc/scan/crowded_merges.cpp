@@ -1,4 +1,16 @@
-// Webs where very many ways meet: cases of a switch, breaks and `continue`s.
+// Webs where very many ways meet: cases of a switch, breaks and `continue`s. A copy on each of them would
+// take longer than all the rest of the program. Mostly a few values arrive, and one of them again and again:
+//
+//     result = phi a (ways 0 to 6), b (way 7), a (ways 8 to 999)
+//
+// 1. FindValueToCopy: where `a` can't share the result's register, one copy ahead of all ways does so
+// instead.
+// 2. AddToMany, for up to four values: those that are repeated share the register. Others do if they can, or
+//    get copies.
+// 3. AddToUsualValue, for all other phis: only the value that comes on most ways shares it.
+//
+// The end of a loop has no place for copies. There, AddRounds puts the phis of its end and its start
+// together.
 #include "passes/regalloc/scan/merge_queries.h"
 #include "passes/regalloc/scan/merge_webs.h"
 
@@ -105,8 +117,7 @@ bool CMergeWebs::MayAddToMany(const CIRPhi& phi) const
            IsReadPlainly(phi, *phi.block->graph);
 }
 
-// Where hundreds of cases of a switch meet, a phi mostly gets the same value from all of them but one. That
-// value joins at once: a copy in each case would take longer than all the rest of the program.
+// Repeated values join at once. Others have a copy in the web until they take its place, see Join.
 void CMergeWebs::AddToMany(CIRPhi& phi)
 {
     SArrivals arrivals;
