@@ -112,7 +112,8 @@ TEST(ValueNumbering, ReadsOnlyWhatEveryPathComputes)
     EXPECT_THAT(text, Not(HasSubstr("r3 =")));
 }
 
-// Register r3 is unset: whoever comes that way may find any value. One arm alone computes r4.
+// Register r3 is unset: whoever comes that way may find any value. One arm alone computes r4. Constants on
+// all ways are left to rewriting.
 TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
 {
     constexpr std::string_view kHead = R"(
@@ -120,6 +121,7 @@ TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
           ChannelIndex r1
           ScalarNot r2 = r1
           DeclareRegister r3
+          ScalarMove r7 = 0
           ScalarCompareU32 ; r20 = r1, 3 {less}
           If = 0, 0; r20
         b1 -> b3
@@ -134,13 +136,38 @@ TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
         const char* read;
     };
     const Case cases[] = {
-        {"r2, r3", "r2"}, {"r3, r2", "r2"}, {"r2, r2", "r2"}, {"r4, r3", "r6"}, {"r2, r5", "r6"},
+        {"r2, r3", "r2"}, {"r3, r2", "r2"}, {"r2, r2", "r2"}, {"r4, r3", "r6"},
+        {"r2, r5", "r6"}, {"r7, r3", "r7"}, {"r7, r7", "r6"},
     };
     for (const Case& c : cases) {
         const ProgramOfPath program(std::string(kHead) + c.values + "\n KeepAlive = r6", false);
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
         EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(std::string("KeepAlive(8) = ") + c.read))
             << c.values;
+    }
+}
+
+// At the start of a loop, nobody knows yet what its body does to a variable.
+TEST(ValueNumbering, FindsVariablesThatLoopsLeaveAsTheyWere)
+{
+    constexpr std::string_view kLoops = R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarCompareU32 ; r20 = r1, 100 {greater}
+        b1 loop 1 -> b2
+          Phi r2 = r1, r3
+        b2 loop 2 -> b2, b3
+          Phi r3 = r2, r4
+          %s
+          LoopEndConditional = 0; r20
+        b3 loop 1 -> b1, b4
+          LoopEndConditional = 0; r20
+        b4
+          KeepAlive = r3)";
+    for (const auto& [step, read] : {std::pair{"ScalarMove r4 = r3", "r1"}, {"ScalarNot r4 = r3", "r3"}}) {
+        std::string text(kLoops);
+        text.replace(text.find("%s"), 2, step);
+        EXPECT_THAT(Number(text), HasSubstr(std::string("KeepAlive(8) = ") + read)) << step;
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <ranges>
 
 namespace OXA {
 
@@ -104,6 +105,8 @@ void CValueNumberingPass::VisitFunction(CIRFunction& function)
         VisitBlock(*block);
         valuesAtEnd_[block->number] = values_.Size();
     }
+    if (scope_ == ValueScope::Program)
+        ReplacePhisOfLoops(graph);
 }
 
 bool CValueNumberingPass::Visit(CIRInstruction& ir)
@@ -144,6 +147,11 @@ bool CValueNumberingPass::ReplacePhi(CIRInstruction& phi)
     if (only == 0)
         return false;
     const CIRInstruction& value = *chains.Definition(only);
+    // A constant that all ways bring is left to the second round of rewriting, which has its readers folded.
+    if (value.IsImmediateLoad() && std::ranges::all_of(phi.AllSources(), [only](const SIRSource& source) {
+            return source.IsRegister(only);
+        }))
+        return false;
     const SIRDestination& written = value.Destination(value.FindRegisterOperand(only));
     const SIRDestination& result = phi.AllDestinations()[0];
     if (value.noMask || phi.noMask || written.span != result.span || written.packing != result.packing ||
@@ -151,6 +159,16 @@ bool CValueNumberingPass::ReplacePhi(CIRInstruction& phi)
         return false;
     Remove(phi);
     return true;
+}
+
+// Where a loop begins, a phi has waited for what the body leaves, and that maybe for loops within it.
+void CValueNumberingPass::ReplacePhisOfLoops(const CFlowGraph& graph)
+{
+    for (CBasicBlock* block : graph.ForwardOrder() | std::views::reverse)
+        if (GetBlockLoopDepth(*block) != 0)
+            for (CIRPhi& phi : block->Phis())
+                if (Ok(Status()))
+                    ReplacePhi(phi);
 }
 
 bool CValueNumberingPass::ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir)

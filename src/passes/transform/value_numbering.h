@@ -50,6 +50,7 @@ private:
     bool IsAvailable(const CIRInstruction& earlier, const CIRInstruction& ir) const;
     bool ReplaceMove(CIRInstruction& move);
     bool ReplacePhi(CIRInstruction& phi);
+    void ReplacePhisOfLoops(const CFlowGraph& graph);
     bool ReplaceBy(const CIRInstruction& earlier, CIRInstruction& ir);
 
     ErrorCode MergeCounters(CBasicBlock& header);
