@@ -107,6 +107,25 @@ TEST(PassPipeline, BlamesStepsOnlyWhereTheProgramHadRoom)
     }
 }
 
+// That holds for every step that moves code.
+TEST(PassPipeline, BlamesNoMovesWithoutRoom)
+{
+    using enum CompileOption;
+    for (const bool hasRoom : {true, false}) {
+        Pipeline pipeline;
+        pipeline.program->options[RequestRetries] = 1;
+        CPipelineRun run = pipeline.Start();
+        run.changed = true;
+        run.pressure = run.registers - hasRoom;
+        for (const SPipelineStep& step : kMotionSteps)
+            if (step.name == std::string("may go") && step.isWanted(run))
+                step.run(run);
+        for (const CompileOption moves : {HoistFromLoops, HoistLatency, ClusterInstructions})
+            EXPECT_EQ(run.result.retryWithout.test(static_cast<size_t>(moves)), hasRoom)
+                << static_cast<int>(moves);
+    }
+}
+
 TEST(PassPipeline, ChoosesTheAllocator)
 {
     enum Choice
