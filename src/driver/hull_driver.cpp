@@ -196,13 +196,17 @@ void CHullCompileDriver::ChooseDispatch()
 // Vertices begin with a header. It is longer where they have distances to planes that clip or cull.
 void CHullCompileDriver::FindHeaders()
 {
-    bool readsDistances = shader_.program->hasClipInputs;
-    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs)
+    bool readsDistances = shader_.program->hasClipInputs, clips = false;
+    for (const RefPtr<CHullPhase>& phase : shader_.properties->programs) {
         readsDistances |= phase->program->hasClipInputs;
+        clips |= phase->kind == Kind::ControlPoints && phase->program->clipDistanceChannels != 0;
+    }
     dispatch.inputHeaderRows = readsDistances ? 4 : 2;
-    // Drivers of Direct3D add the distances themselves.
+    // Drivers of Direct3D know the headers from the vertex shader. Of threads that work on several patches
+    // they are told what leaves.
     const bool isOpenGL = shader_.compiler->client == COMPILER_CLIENT_TYPE::OpenGL;
-    dispatch.reportedHeaderPairs = isOpenGL && readsDistances ? 2 : 1;
+    const bool isLonger = isOpenGL ? readsDistances : clips && dispatch.mode != Mode::OnePatch;
+    dispatch.reportedHeaderPairs = isLonger ? 2 : 1;
 }
 
 // FamD: threads may work on several patches of Direct3D's shaders, where most of the work is for the patch or

@@ -389,7 +389,7 @@ std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, con
                                             &output))
         return "doesn't compile";
     const auto& record = *reinterpret_cast<const SCompilerOutputHullShader_FamA*>(output);
-    const uint32_t headerRows = 2 * (record.headerPairs + signature.HasDistances());
+    const uint32_t headerRows = signature.HasDistances() ? 4 : 2;
     ControlPoints points = {.driverConstants = RowsOf(client.GatheredConstants(*output)),
                             .headerRows = headerRows};
     for (uint32_t point = 0; point < reads.points; ++point)
@@ -399,6 +399,12 @@ std::string FaultOfPatch(Direct3DClient& client, const Signature& signature, con
     client.PutConstantBuffers(*output, units);
     const Rows patch = RunHull(record, client.family, points, units)[0];
     std::ostringstream fault;
+    const bool sharesThread = client.family == RenderCoreFamily::FamD &&
+                              static_cast<const SCompilerOutputHullShader_FamD&>(record).dispatchMode != 0;
+    const bool clips =
+        std::ranges::find(reads.elements, kClipDistance, &Element::systemValue) != reads.elements.end();
+    if (record.headerPairs != (sharesThread && clips ? 2 : 1))
+        fault << "the record tells of " << record.headerPairs << " pairs in front\n";
     const auto rows = static_cast<uint32_t>(reads.elements.size() + 1) / 2 * 2;
     for (uint32_t point = 0; point < reads.points; ++point)
         reads.Compare(
