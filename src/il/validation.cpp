@@ -195,28 +195,30 @@ ErrorCode CShaderInstruction::Compile(SHADER_VERSION_TYPE version)
     uint32_t length = 0;
     const auto measure = [&](auto select) { length += sizeof(select(*this)); };
     bool valid = true;
-    // Each part is refused by itself, so that a debugger shows which one it was.
-    const auto accept = [&valid](bool isAccepted) { valid &= Ok(AcceptIf(isAccepted)); };
-    accept(HeaderIsValid(header_));
+    // Each part is refused by itself, and named here, so that a debugger shows which one it was.
+    const auto accept = [&valid](bool isAccepted, [[maybe_unused]] const auto& part) {
+        valid &= Ok(AcceptIf(isAccepted));
+    };
+    accept(HeaderIsValid(header_), header_);
     length += sizeof header_;
     // An invalid instruction stays too short, so that it can't be stored.
     const uint32_t destinations = GetOpcodeNumDestinations(header_), sources = Fields::NumSources(*this);
     for (uint32_t d = 0; d < destinations; ++d) {
-        accept(DestinationIsValid(*this, d));
+        accept(DestinationIsValid(*this, d), GetDestinationRegister(d));
         if (valid)
             Fields::VisitDestination(*this, d, measure);
     }
     Fields::VisitPredicate(*this, measure);
     if (header_.hasPredicate)
-        accept(PredicateIsValid(predicate_));
+        accept(PredicateIsValid(predicate_), predicate_);
     const bool isVariable = IsVariableLengthOpcode(header_);
     if (isVariable)
         length += sizeof sourceCapacity_;
     for (uint32_t s = 0; s < sources; ++s) {
         SShaderSourceRegisterToken& source = GetSourceRegister(s);
         if (isVariable)
-            accept(PrintfDataIsValid(*this, s));
-        accept(SourceIsValid(*this, s, source, version));
+            accept(PrintfDataIsValid(*this, s), source);
+        accept(SourceIsValid(*this, s, source, version), source);
         if (source.kind == ILRegister::Immediate)
             source.swizzle = SShaderSwizzle::XYZW; // the values stand in their channels
         if (!valid)
