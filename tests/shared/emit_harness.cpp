@@ -54,7 +54,7 @@ uint64_t Registers::Value64(const SIROperand& operand, uint32_t channel) const
 std::string Registers::ChangesSince(const Registers& before) const
 {
     std::string changes;
-    char text[16];
+    char text[32];
     for (size_t i = 0; i < general.size(); ++i) {
         if (general[i] == before.general[i])
             continue;

@@ -96,14 +96,14 @@ constexpr auto kMultiplyAdd = [](T a, T b, T c) { return static_cast<T>(Integer{
 template <class T>
 constexpr auto kMaximum = [](T a, T b) {
     if constexpr (std::is_floating_point_v<T>)
-        return a == b && std::signbit(a) ? b : std::fmax(a, b);
+        return a == b ? (std::signbit(a) ? b : a) : std::fmax(a, b);
     else
         return std::max(a, b);
 };
 template <class T>
 constexpr auto kMinimum = [](T a, T b) {
     if constexpr (std::is_floating_point_v<T>)
-        return a == b && std::signbit(b) ? b : std::fmin(a, b);
+        return a == b ? (std::signbit(b) ? b : a) : std::fmin(a, b);
     else
         return std::min(a, b);
 };
