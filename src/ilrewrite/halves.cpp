@@ -9,6 +9,7 @@
 #include "ilrewrite/rewrites.h"
 #include "ilrewrite/value_webs.h"
 #include "support/arrays.h"
+#include "support/union_find.h"
 
 #include <algorithm>
 #include <optional>
@@ -36,17 +37,26 @@ constexpr bool IsNarrow(Form form)
 }
 
 // What the program does to a web, a bit for each.
-enum Use : uint8_t
+enum Use : uint16_t
 {
-    ForFloats = 1 << 0,   // operations on floats read or write it
-    ForWords = 1 << 1,    // operations on integers of 16 bits do
-    AsksForWord = 1 << 2, // operands of others want 16 bits: an integer, or those of a half
-    AsksForHalf = 1 << 3, // operands of operations on floats want a half
-    GetsFloat = 1 << 4,   // whole floats are written
-    GetsInteger = 1 << 5, // whole integers are, as somebody computed them
-    GetsWhole = 1 << 6,   // whole registers of any other kind are, which may also be floats
-    GetsLoaded = 1 << 7,  // 16 bits of memory are, which may also be integers
+    ForFloats = 1 << 0,    // operations on floats read or write it
+    ForWords = 1 << 1,     // operations on integers of 16 bits do
+    AsksForWord = 1 << 2,  // operands of others want 16 bits: an integer, or those of a half
+    AsksForHalf = 1 << 3,  // operands of operations on floats want a half
+    GetsFloat = 1 << 4,    // whole floats are written
+    GetsInteger = 1 << 5,  // whole integers are, as somebody computed them
+    GetsWhole = 1 << 6,    // whole registers of any other kind are, which may also be floats
+    GetsLoaded = 1 << 7,   // 16 bits of memory are, which may also be integers
+    GetsMore = 1 << 8,     // anything but what a single load gives is
+    GoesToMemory = 1 << 9, // 16 bits of it are stored
 };
+
+// What goes from memory to memory may be an integer, though operations on floats read it, too. But where
+// several values meet, these would convert each choice anew.
+constexpr bool IsCarried(uint16_t uses)
+{
+    return (uses & GetsLoaded) && (uses & GoesToMemory) && !(uses & GetsMore);
+}
 
 // What a web holds, and so its registers.
 enum class Content : uint8_t
@@ -59,7 +69,7 @@ enum class Content : uint8_t
     // not every integer outlives a conversion. Whole floats are whole.
     Mixed,
 };
-constexpr Content ContentOf(uint8_t uses)
+constexpr Content ContentOf(uint16_t uses)
 {
     // Where only operations on floats wrote a value, an operand that asks for 16 bits wants those of a half.
     // And one that asks for a half wants the bits of an integer, if there is nothing else.
@@ -221,13 +231,19 @@ private:
     {
         ErrorCode status = webs_.Find(program_);
         if (Ok(status))
+            status = ForEach([this](const CShaderInstruction& il) { return JoinCopies(il); });
+        if (Ok(status))
             status = uses_.Resize(webs_.Count());
-        for (const bool isBitwise : {false, true}) {
-            if (Ok(status))
-                status = ForEach([&](const CShaderInstruction& il) { return JoinCopies(il, isBitwise); });
-            if (Ok(status))
-                status = ForEach([this](const CShaderInstruction& il) { return NoteUses(il); });
-        }
+        if (Ok(status))
+            status = ForEach([this](const CShaderInstruction& il) { return NoteUses(il); });
+        if (Ok(status))
+            status = alike_.Initialize(webs_.Count());
+        if (Ok(status))
+            status = ForEach([this](const CShaderInstruction& il) { return JoinChanged(il); });
+        if (Ok(status))
+            status = usesOfAlike_.Resize(webs_.Count());
+        for (uint32_t web = 0; Ok(status) && web < webs_.Count(); ++web)
+            usesOfAlike_[alike_.Find(web)] |= uses_[web];
         return status;
     }
     template <class Visit>
@@ -316,15 +332,34 @@ private:
         return hasBits;
     }
 
-    // Bits of integers don't become floats by what they are combined with.
-    ErrorCode JoinCopies(const CShaderInstruction& il, bool isBitwise)
+    // Whether a copy is another value than what it copies: bits are combined, or signs change.
+    static bool ChangesValue(const CShaderInstruction& il)
     {
-        if (InfoOf(il.GetHeader()).data.copied.isBitwise != isBitwise)
+        return InfoOf(il.GetHeader()).data.copied.isBitwise || ChangesFloats(il, CopiedBy(il));
+    }
+    ErrorCode JoinCopies(const CShaderInstruction& il)
+    {
+        if (!ChangesValue(il))
+            ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
+                webs_.Join(webs_.Read(number_, s, component), webs_.Written(number_, d, c));
+            });
+        return ErrorCode::Success;
+    }
+    // Both values then have the same content. But bits of integers, and of what is carried, don't become
+    // floats by what they are combined with.
+    ErrorCode JoinChanged(const CShaderInstruction& il)
+    {
+        if (!ChangesValue(il))
             return ErrorCode::Success;
+        const bool isBitwise = InfoOf(il.GetHeader()).data.copied.isBitwise;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
-            const uint32_t read = webs_.Read(number_, s, component);
-            if (!isBitwise || (uses_[read] & (ForFloats | ForWords)) != ForWords)
-                webs_.Join(read, webs_.Written(number_, d, c));
+            const uint32_t read = webs_.Read(number_, s, component), written = webs_.Written(number_, d, c);
+            if (read == 0 || written == 0)
+                return;
+            if ((uses_[read] & (ForFloats | ForWords)) != ForWords)
+                alike_.Merge(read, written);
+            if (isBitwise && IsCarried(uses_[read]))
+                uses_[written] |= ForWords;
         });
         return ErrorCode::Success;
     }
@@ -335,16 +370,23 @@ private:
         for (uint32_t s = 0; s < ILInstructionFields::NumSources(il); ++s) {
             const Form form = FormOfSource(il, s);
             const bool isHalf = IsHalf(il.GetSourceRegister(s));
-            const uint8_t use = form == Form::Float  ? (isHalf ? ForFloats | AsksForHalf : ForFloats)
-                                : form == Form::Bits ? AsksForWord
-                                : form == Form::Any && TakesPart(il, s) ? ForWords
-                                                                        : 0;
+            const uint16_t use = form == Form::Float    ? (isHalf ? ForFloats | AsksForHalf : ForFloats)
+                                 : form == Form::Bits   ? AsksForWord
+                                 : form == Form::Memory ? GoesToMemory
+                                 : form == Form::Any && TakesPart(il, s) ? ForWords
+                                                                         : 0;
             for (uint32_t c = 0; c < kChannelCount; ++c)
                 uses_[webs_.Read(number_, s, c)] |= use;
         }
-        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d)
-            for (uint32_t c = 0; c < kChannelCount; ++c)
-                uses_[webs_.Written(number_, d, c)] |= UseOfResult(il, d);
+        for (uint32_t d = 0; d < GetOpcodeNumDestinations(il.GetHeader()); ++d) {
+            const uint16_t use = UseOfResult(il, d);
+            const bool isCopy = FormOfResult(il, d) == Form::Copy;
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
+                uint16_t& uses = uses_[webs_.Written(number_, d, c)];
+                const bool isFirstLoad = use == GetsLoaded && !(uses & GetsLoaded);
+                uses |= isCopy || isFirstLoad ? use : use | GetsMore;
+            }
+        }
         return ErrorCode::Success;
     }
     static bool GivesInteger(const CShaderInstruction& il)
@@ -352,7 +394,7 @@ private:
         const ILOpcodeInfo& info = InfoOf(il.GetHeader());
         return IsInteger(info.data.result) && !info.places.NameMemory();
     }
-    uint8_t UseOfResult(const CShaderInstruction& il, uint32_t d) const
+    uint16_t UseOfResult(const CShaderInstruction& il, uint32_t d) const
     {
         const bool isWhole = !IsHalf(il.GetDestinationRegister(d));
         switch (FormOfResult(il, d)) {
@@ -379,20 +421,24 @@ private:
     void NoteCopies(const CShaderInstruction& il)
     {
         const Op opcode = il.GetHeader().opcode;
+        const bool isBitwise = InfoOf(opcode).data.copied.isBitwise;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
             const bool isHalf = CopiesHalf(il, d, s);
             const std::optional<uint32_t> constant = ConstantIn(il, s, component);
-            const bool hasForm = constant ? *constant != 0 : !isHalf || TakesInteger(opcode, s);
-            const bool isNew =
-                InfoOf(opcode).data.copied.isBitwise || (hasForm && webs_.Read(number_, s, component) == 0);
-            uint8_t& uses = uses_[webs_.Written(number_, d, c)];
+            const bool isZero = constant == 0u;
+            const bool comesAnew = !isZero && webs_.Read(number_, s, component) == 0;
+            const bool hasForm = constant || !isHalf || TakesInteger(opcode, s);
+            const bool isNew = isBitwise || (hasForm && comesAnew);
+            uint16_t& uses = uses_[webs_.Written(number_, d, c)];
+            if (comesAnew && !isBitwise)
+                uses |= GetsMore;
             if (IsCopiedFloat(il, d, s, component))
                 uses |= ForFloats;
             else if (isNew)
-                uses |= isHalf                                             ? ForWords
-                        : IsFloatConstant(il, s, component)                ? GetsFloat
-                        : constant || InfoOf(opcode).data.copied.isBitwise ? GetsInteger
-                                                                           : GetsWhole;
+                uses |= isHalf                              ? ForWords
+                        : IsFloatConstant(il, s, component) ? GetsFloat
+                        : constant || isBitwise             ? GetsInteger
+                                                            : GetsWhole;
         });
     }
     static bool CopiesHalf(const CShaderInstruction& il, uint32_t d, uint32_t s)
@@ -405,13 +451,19 @@ private:
                IsFloatConstant(il, s, component);
     }
 
-    Content ContentOf(uint32_t web) const { return web != 0 ? OXA::ContentOf(uses_[web]) : Content::Bits; }
+    uint16_t UsesOfAlike(uint32_t web) const { return usesOfAlike_[alike_.Find(web)]; }
+    Content ContentOf(uint32_t web) const
+    {
+        if (web == 0)
+            return Content::Bits;
+        return OXA::ContentOf(UsesOfAlike(web) | (IsCarried(uses_[web]) ? ForWords : 0));
+    }
     // Whether only floats are copied, which may be rounded on the way. Of others each bit counts.
     bool CopiesFloats(const CShaderInstruction& il) const
     {
         const auto isFloat = [this](uint32_t web) {
-            return web != 0 &&
-                   (uses_[web] & (ForFloats | ForWords | AsksForWord | GetsInteger | GetsWhole)) == ForFloats;
+            return ContentOf(web) == Content::Floats &&
+                   !(UsesOfAlike(web) & (AsksForWord | GetsInteger | GetsWhole));
         };
         bool copiesFloats = true;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
@@ -618,7 +670,9 @@ private:
 
     SShaderILState& program_;
     CValueWebs webs_;
-    Array<uint8_t> uses_; // of each web
+    Array<uint16_t> uses_;        // of each web
+    UnionFind alike_;             // webs with the same content
+    Array<uint16_t> usesOfAlike_; // of all of these together
     bool hasBits_ = false;
     uint32_t mostSources_ = 0;    // of an instruction
     Array<uint32_t> temporaries_; // for their bits

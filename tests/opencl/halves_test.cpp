@@ -432,6 +432,12 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         // Whole operands see a half, too, where nothing else was written.
         {"And half r1.x = half r3.x, 32767\nAddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
          twice},
+        {"Move r1.x = half r3.x\nAnd r1.y = r1.x, 255\nAddFloat half r4.x = r1.x, r1.x\n"
+         "Move half r4.y = half r3.y",
+         twice},
+        {"Move r1.x = half r3.x\nMove r1.y = half -r3.x\nAddInt16 half r1.z = half r3.x, 0\n"
+         "AddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
+         twice},
         {"StoreWord u0.x = r0.xy, r5.x, 4\nLoadWord r4.x = r0.xy, u0, 4\nMove half r4.y = half r3.y", twice},
         {"PackWords r1.x = r5.x, r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
         {"UInt8ToUInt r1.x = r5.x\nAnd r1.y = half r5.x, 65280\nOr r4.x = r1.x, r1.y\n"
@@ -447,6 +453,11 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
          "AddFloat half r1.x = half r3.x, half r3.x\nEndIf\nMove half r4.x = half r3.x\n"
          "AddInt16 half r4.y = half r1.x, 0",
          same, [](uint32_t i) { return i % 2 ? HalfOf(2 * i) : ShortOf(i); }},
+        {"LoadElement half r1.xy = r0.xy, u0, 4\nMove r4.xy = r1.xy\nAddFloat r1.xy = r4.xy, r4.xy", same},
+        {"LoadElement half r4.xy = r0.xy, u0, 4\nMove half r1.xy = half -r4.xy", same},
+        {"LoadElement half r1.xy = r0.xy, u0, 4\nAnd r4.xy = r1.xy, 65535\nAddFloat r2.zw = r1.xy, r1.xy\n"
+         "StoreElement u0.xy = r0.xy, half r1.xy, 4",
+         same},
         // The second value becomes the second pair.
         {"LoadElement half r1.x = r0.xy, u0, 4\nMove half r1.y = half r1.x\nFloatToInt64 r2.zw = half r1\n"
          "Move r4.x = r2.z\nMove half r4.y = half r3.y",
