@@ -22,13 +22,14 @@ struct Item
 {
     Halves registers[std::size(kRegisters)];
     uint32_t number;
+    Halves inMemory = {};            // at r10
     std::optional<Halves> kept = {}; // for another round, in r6
 };
 // True where the item leaves the loop.
 using Step = std::function<bool(Item&)>;
 
-// All bits are those of normal numbers, of which none needs rounding: an operation may take any value for
-// what it likes.
+// All bits in registers are those of normal numbers, of which none needs rounding: an operation may take any
+// value for what it likes.
 class KernelWriter : Draws
 {
 public:
@@ -180,7 +181,7 @@ private:
     {
         const Source a = MakeFloats(), b = MakeFloats(), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(15)) {
+        switch (Below(17)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -235,6 +236,16 @@ private:
                          Each(plain, plain, [](Half x, Half) {
                              return static_cast<Half>(std::max<int>(static_cast<int16_t>(x), -5000));
                          }));
+        case 14: // whole, while others take its bits
+            Add("Move r2 = " + a.text + "\nAnd r8 = r2, 255");
+            return Write("MoveFloat", "r2", a.read);
+        case 15: // which stay as they are, though an operation takes them for floats
+            Add("LoadElement half r8 = r10.xy, u0, 0\nAddFloat half r2 = half r8, half r8\n"
+                "StoreElement u0 = r10.xy, half r8.yzwx, 0");
+            return [](Item& item) {
+                std::ranges::rotate(item.inMemory, item.inMemory.begin() + 1);
+                return false;
+            };
         default:
             return Write("Move", a.text, a.read);
         }
@@ -407,16 +418,20 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
         std::vector<uint32_t> values, expected;
         for (uint32_t i = 0; i < kItems; ++i) {
             Item item{.registers = {}, .number = i};
-            for (uint32_t c = 0; c < kChannelCount; ++c)
+            for (uint32_t c = 0; c < kChannelCount; ++c) {
                 item.registers[0][c] = static_cast<Half>(0x4400 + (i * 0x3C5 + c * 0x1235) % 0x1000);
+                item.inMemory[c] = static_cast<Half>(i * 0x3C5 + c * 0x4235);
+            }
             std::ranges::rotate_copy(item.registers[0], item.registers[0].begin() + 1,
                                      item.registers[1].begin());
             std::copy_n(item.registers, 2, item.registers + 2);
             Append(values, item.registers[0], way.isWhole);
             Append(values, {}, way.isWhole);
+            Append(values, item.inMemory, false);
             run(item);
             Append(expected, item.registers[0], way.isWhole);
             Append(expected, item.registers[1], way.isWhole);
+            Append(expected, item.inMemory, false);
         }
         const std::string copy = hasOnlyFloats ? "\nMoveFloat half " : "\nMove half ";
         const uint32_t bytes = way.isWhole ? 16 : 8; // of a register
@@ -427,12 +442,15 @@ TEST(OpenCLRandomHalves, StayWhatTheyAre)
             client.kernel->DeclareTemporaryRegister(7);
             client.kernel->DeclareTemporaryRegister(8);
             client.kernel->DeclareTemporaryRegister(9);
+            client.kernel->DeclareTemporaryRegister(10);
             client.kernel->DeclareUAVRaw(0, false);
             client.kernel->DeclareIndexedTemporaryArray(0, 3);
             client.Write("Move r7.x = 0\nAddressOf r0.xyzw = u0\nMultiplyAddUInt r2.x = v0.x, " +
-                         std::to_string(2 * bytes) + ", 0\n" + AddOffset(client, "r2.x") + way.load +
-                         "And r5.y = v0.x, 1" + copy + "r4 = half r3.yzwx" + copy + "x0[r5.y] = half r3" +
-                         copy + "x0[2] = half r4\n" + kernel.text + way.store +
+                         std::to_string(2 * bytes + sizeof(Halves)) + ", 0\n" + AddOffset(client, "r2.x") +
+                         "Move r10.zw = r0.xyxy\n" + AddOffset(client, std::to_string(2 * bytes)) +
+                         "Move r10.xy = r0.xy\nMove r0.xy = r10.zw\n" + way.load + "And r5.y = v0.x, 1" +
+                         copy + "r4 = half r3.yzwx" + copy + "x0[r5.y] = half r3" + copy +
+                         "x0[2] = half r4\n" + kernel.text + way.store +
                          AddOffset(client, std::to_string(bytes)) + copy + "r3 = half r4\n" + way.store);
             ASSERT_EQ(client.Compile(), ErrorCode::Success);
             client.Bind(0, values);
