@@ -35,6 +35,7 @@ bool AsksMemory(const CShaderInstruction& il, const CPixelShader& shader)
 struct SWholeProgram
 {
     bool asksMemory = false;
+    bool leavesLoopsInCalls = false;
     CDynamicBitSet writtenByCalled; // components of temporaries, by functions that others call
 
     ErrorCode Note(const CShaderInstruction& il, const CPixelShader& shader, bool isCalled)
@@ -50,6 +51,11 @@ struct SWholeProgram
         return status;
     }
 };
+
+bool IsCalled(const SShaderILState& program, const CShaderILFunction& function)
+{
+    return &function != program.GetMainFunction() && function.Kind() != ILFunctionKind::Entry;
+}
 
 class LoopFinder
 {
@@ -67,8 +73,13 @@ public:
                   Visit(il);
                   return status_;
               }));
-        const bool isNeeded = std::ranges::any_of(loops_, [this](const Loop& loop) { return MayKeep(loop); });
-        return Ok(status_) && isNeeded ? AddLoopsToLeave() : status_;
+        if (Ok(status_) && std::ranges::any_of(loops_, [this](const Loop& loop) { return MayKeep(loop); }))
+            FindLeft();
+        for (const Loop& loop : loops_)
+            if (loop.isLeft || loop.startsPatience)
+                Merge(status_,
+                      found_.PushBack({loop.begin, loop.isLeft ? loop.price : 0, loop.startsPatience}));
+        return status_;
     }
 
 private:
@@ -80,7 +91,8 @@ private:
         uint32_t price = 1;           // of a round with its messages, but without inner loops
         bool losesPixels = false;
         bool isLeft = false;
-        bool startsPatience = false; // an outermost one that is left, or has such loops in it
+        bool isInLeft = false;       // in one that is
+        bool startsPatience = false; // an outermost one that is left, or has such loops in it or its calls
     };
 
     void Visit(const CShaderInstruction& il)
@@ -88,8 +100,10 @@ private:
         const ILOpcode opcode = il.GetHeader().opcode;
         const int32_t loops = NestingOf(opcode).Loops();
         losesPixels_ |= use_.discards && (CPixelShader::UseOf(opcode).discards || IsCall(opcode));
+        if (IsCall(opcode) && !isCalled_ && whole_.leavesLoopsInCalls)
+            StartPatienceFor(il);
         if (loops > 0) {
-            Merge(status_, loops_.PushBack({&il, HasLoopRecord(opcode) ? records_++ : kNoILIndex, open_}));
+            Merge(status_, loops_.PushBack({&il, HasLoopRecord(opcode) ? recorded_++ : kNoILIndex, open_}));
             open_ = loops_.Size() - 1;
         } else if (open_ != kNoILIndex) {
             if (whole_.asksMemory && (IsCall(opcode) || AsksMemory(il, shader_)))
@@ -97,6 +111,14 @@ private:
             if (loops < 0)
                 Close();
         }
+    }
+
+    void StartPatienceFor(const CShaderInstruction& call)
+    {
+        if (Loop* const outermost = OutermostOf(open_))
+            outermost->startsPatience = true;
+        else
+            Merge(status_, found_.PushBack({&call, 0, true}));
     }
 
     // What runs once, such as an unrolled loop, has no rounds to pay for.
@@ -124,25 +146,50 @@ private:
                (loop.losesPixels || (whole_.asksMemory && use_.needsDerivatives));
     }
 
-    Loop& OutermostOf(Loop& loop)
+    // Around what stands in the given loop; null where nothing runs again.
+    Loop* OutermostOf(uint32_t loop)
     {
-        Loop* outermost = &loop;
-        for (uint32_t i = loop.outer; i != kNoILIndex; i = loops_[i].outer)
-            if (!loops_[i].begin->GetIsSinglePassLoop())
-                outermost = &loops_[i];
-        return *outermost;
+        Loop* outermost = nullptr;
+        for (; loop != kNoILIndex; loop = loops_[loop].outer)
+            if (!loops_[loop].begin->GetIsSinglePassLoop())
+                outermost = &loops_[loop];
+        return outermost;
+    }
+
+    const CILLoopAnalysis* CounterOf(const Loop& loop) const
+    {
+        return loop.record < records_.Size() && records_[loop.record].EndsByCounter() ? &records_[loop.record]
+                                                                                      : nullptr;
+    }
+    // All pixels have the same limit.
+    static bool IsShared(const CILLoopAnalysis& counted)
+    {
+        const ILRegister limit = counted.Counter().bound.token.kind;
+        return limit == ILRegister::Immediate || limit == ILRegister::Constant ||
+               limit == ILRegister::ConstantBuffer;
+    }
+
+    std::optional<uint64_t> FindMostRounds(const Loop& loop) const
+    {
+        constexpr uint64_t kMostOfDirect3D9 = 255;
+        const CILLoopAnalysis* const counted = CounterOf(loop);
+        if (!counted)
+            return {};
+        const std::optional<uint64_t> rounds = counted->ComputeTripCount();
+        const bool isShort =
+            shader_.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9 && IsShared(*counted);
+        return rounds || !isShort ? rounds : kMostOfDirect3D9;
     }
 
     // Whether the rounds cost less than the patience, with those of the loops around, which all begin it
     // again.
-    bool EndsSoon(const Array<CILLoopAnalysis>& records, const Loop& loop) const
+    bool EndsSoon(const Loop& loop) const
     {
         uint64_t price = loop.price;
         for (const Loop* i = &loop; i; i = i->outer != kNoILIndex ? &loops_[i->outer] : nullptr) {
             if (i->begin->GetIsSinglePassLoop())
                 continue;
-            const std::optional<uint64_t> rounds =
-                i->record < records.Size() ? records[i->record].ComputeTripCount() : std::nullopt;
+            const std::optional<uint64_t> rounds = FindMostRounds(*i);
             if (!rounds || *rounds > kPatience)
                 return false;
             price = std::min<uint64_t>(price * std::max<uint64_t>(*rounds, 1), kPatience + 1);
@@ -151,38 +198,31 @@ private:
     }
 
     // Whether the loop counts, and ends thereby for pixels without an effect as it does for others.
-    bool EndsByItself(const Array<CILLoopAnalysis>& records, const Loop& loop) const
+    bool EndsByItself(const Loop& loop) const
     {
-        if (loop.record >= records.Size() || !records[loop.record].EndsByCounter())
-            return false;
-        const CILLoopAnalysis& counted = records[loop.record];
-        const ILRegister limit = counted.Counter().bound.token.kind;
-        const bool isShared = limit == ILRegister::Constant || limit == ILRegister::ConstantBuffer;
+        const CILLoopAnalysis* const counted = CounterOf(loop);
         // The limit may be a large one that the program never comes to: it has a break, or memory decides.
-        const bool isReached = (!counted.hasOtherBreak && !whole_.asksMemory) ||
-                               shader_.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9; // 255 at the most
-        return (isShared && isReached) || EndsSoon(records, loop);
+        return counted &&
+               ((IsShared(*counted) && !counted->hasOtherBreak && !whole_.asksMemory) || EndsSoon(loop));
     }
 
-    ErrorCode AddLoopsToLeave()
+    void FindLeft()
     {
         const CShaderDecl& temporaries = *shader_.program->temporaries;
-        Array<CILLoopAnalysis> records;
         Merge(status_, AnalyzeLoops(*function_.GetInstructions(),
-                                    temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records,
+                                    temporaries.GetCount() ? temporaries.GetMaxNumber() + 1 : 0, records_,
                                     &whole_.writtenByCalled));
         if (!Ok(status_))
-            return status_; // a record may lack its counter
-        for (Loop& loop : loops_) {
-            loop.isLeft = MayKeep(loop) && !EndsByItself(records, loop);
+            return; // a record may lack its counter
+        for (uint32_t i = 0; i < loops_.Size(); ++i) {
+            Loop& loop = loops_[i];
+            // Those in a loop that is left begin again in each of its rounds.
+            loop.isInLeft =
+                loop.outer != kNoILIndex && (loops_[loop.outer].isLeft || loops_[loop.outer].isInLeft);
+            loop.isLeft = MayKeep(loop) && (loop.isInLeft || !EndsByItself(loop));
             if (loop.isLeft && !isCalled_)
-                OutermostOf(loop).startsPatience = true;
+                OutermostOf(i)->startsPatience = true;
         }
-        for (const Loop& loop : loops_)
-            if (loop.isLeft || loop.startsPatience)
-                Merge(status_,
-                      found_.PushBack({loop.begin, loop.isLeft ? loop.price : 0, loop.startsPatience}));
-        return status_;
     }
 
     const CPixelShader& shader_;
@@ -191,12 +231,12 @@ private:
     const SWholeProgram& whole_;
     bool losesPixels_; // up to where the walk has come
     Array<SLoopToLeave>& found_;
-    const bool isCalled_ =
-        &function_ != shader_.program->GetMainFunction() && function_.Kind() != ILFunctionKind::Entry;
+    const bool isCalled_ = IsCalled(*shader_.program, function_);
     Array<Loop> loops_;
+    Array<CILLoopAnalysis> records_;
     uint32_t open_ = kNoILIndex; // the innermost one
     uint32_t settled_ = 0;       // of these, those that know whether they lose pixels
-    uint32_t records_ = 0;
+    uint32_t recorded_ = 0;
     ErrorCode status_ = ErrorCode::Success;
 };
 
@@ -217,11 +257,16 @@ ErrorCode FindLoopsToLeave(const CPixelShader& shader, bool losesPixels, Array<S
             return whole.Note(il, shader, &function != main);
         });
     });
-    if (Ok(status))
-        status = ForEachFunction(program, [&](CShaderILFunction& function) {
-            const bool hasLost = losesPixels || (&function != main && hasOthers);
-            return LoopFinder(shader, function, hasLost, whole, loops).Run();
-        });
+    for (const bool areCalled : {true, false}) {
+        if (Ok(status))
+            status = ForEachFunction(program, [&](CShaderILFunction& function) {
+                const bool hasLost = losesPixels || (&function != main && hasOthers);
+                return IsCalled(program, function) == areCalled
+                           ? LoopFinder(shader, function, hasLost, whole, loops).Run()
+                           : ErrorCode::Success;
+            });
+        whole.leavesLoopsInCalls |= areCalled && !loops.Empty();
+    }
     std::ranges::sort(loops, {}, &SLoopToLeave::begin);
     return status;
 }

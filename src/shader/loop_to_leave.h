@@ -14,8 +14,8 @@ constexpr uint32_t kPatience = 1024;
 
 struct SLoopToLeave
 {
-    const CShaderInstruction* begin = nullptr;
-    uint32_t price = 0; // that a round takes of the patience; 0: the loop only has others in it
+    const CShaderInstruction* begin = nullptr; // or a call outside of loops, whose function has some
+    uint32_t price = 0; // that a round takes of the patience; 0: there are only others within
     bool startsPatience = false;
 };
 

@@ -407,6 +407,23 @@ TEST_P(Direct3D9Pixel, NegativeChannelsDiscard)
     }
 }
 
+// The client says how often, and the break never comes to discarded pixels.
+TEST_P(Direct3D9Pixel, DiscardedPixelsLeaveNestedLoops)
+{
+    client.vertices.buffers[0].at(256) = {std::bit_cast<float>(255)};
+    for (uint32_t c = 0; c < 4; ++c)
+        client.pixels.inputs[5][c] = PixelThreads::PlaneOfRows(1, -1);
+    const std::string leave = "break_ge v3.x, c10.y; endrep; ";
+    ASSERT_TRUE(
+        client.Compile("ps_3_0; dcl_texcoord v3; def c10, 1, 0, 0, 0; texkill v3; mov r0, c10.y; rep i0; "
+                       "rep i0; rep i0; add r0, r0, c10.x; " +
+                       leave + leave + leave + "mov oC0, r0"));
+    const std::vector<PixelWrite> writes = client.RunPixels(0);
+    EXPECT_EQ(writes.size(), 4);
+    for (const PixelWrite& write : writes)
+        EXPECT_EQ(ColorOf(write)[0], 1);
+}
+
 TEST_P(Direct3D9Pixel, InputsOfTheLastModelHaveNames)
 {
     // The loop counts through v0 and v1.

@@ -44,13 +44,14 @@ public:
         text += Chance() ? "AtomicReturnOr r1.x, u0 = r0.x, 0\n" : "LoadRaw r1.x = r0.x, u0\n";
         for (uint32_t i = 1 + Below(4); i > 0; --i) {
             for (uint32_t way = Below(4); way > 0; --way)
-                text += Way();
+                text += Chance(12) ? Call() : Way();
             text += Chance() ? Waiting() : "";
             text += Chance() ? Counting() : "";
         }
         return text + Waiting() + Counting() +
                "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
-               (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" + (Chance() ? Waiting() : "") +
+               (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" +
+               (countsInCalls_ ? CountingLoop() : "") + (Chance() ? Waiting() : "") +
                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
     }
 
@@ -95,7 +96,6 @@ private:
     {
         constexpr const char* kWays[] = {
             "Move r2.x = r1.x\nMove r1.x = r2.x\n",
-            "Call #1\n",
             "CompareInt.Equal r2.x = r1.x, 12345678\nReturnConditional.NonZero r2.x\n", // nobody does
             "CompareInt.Equal r2.x = r1.x, 12345678\nDiscard.NonZero r2.x\n",
             "Move r2.x = 0\nIf.NonZero r1.x\nMove r2.x = 1\nEndIf\nMove r1.x = r2.x\n",
@@ -112,7 +112,12 @@ private:
             "CountedLoop r2.x = 0, r0.z, 1\nCompareInt.Equal r2.y = r2.x, r1.x\n"
             "BreakConditional.NonZero r2.y\nEndCountedLoop\nMove r1.x = r2.x\n",
         };
-        return AnyOf(kWays, 7);
+        return AnyOf(kWays, 6);
+    }
+    std::string Call()
+    {
+        counted_ += countsInCalls_;
+        return "Call #1\n";
     }
     // Ends for 1 only.
     std::string Waiting()
@@ -153,6 +158,11 @@ private:
     // As many rounds as the pixel's place says, where r4.x grows by 3 or 10.
     std::string Counting()
     {
+        ++counted_;
+        return CountingLoop();
+    }
+    std::string CountingLoop()
+    {
         constexpr const char* kLoops[] = {
             "Loop\nCompareInt.GreaterEqual r3.y = r3.x, r0.z\nBreakConditional.NonZero r3.y\n"
             "AddInt r3.x = r3.x, r0.w\nAddInt r4.x = r4.x, r0.w\nEndLoop\n",
@@ -164,12 +174,11 @@ private:
             "RepeatLoop\nAddInt r3.x = r3.x, r0.w\nAddInt r4.x = r4.x, r0.w\n"
             "CompareInt.GreaterEqual r3.y = r3.x, r0.z\nEndRepeatLoop.NonZero r3.y\n",
         };
-        ++counted_;
         return std::string("Move r3 = 0\n") + AnyOf(kLoops, 2);
     }
 
     const uint32_t covered_;
-    const bool isBytecode_;
+    const bool isBytecode_, countsInCalls_ = Chance();
     uint32_t discarded_ = 0;
     bool endsInDiscard_ = false; // of all pixels
     uint32_t counted_ = 0;       // loops that don't wait

@@ -234,23 +234,29 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
     constexpr const char *kCounts = "AddInt r1.x = r1.x, 1 \n", *kWaits = "AddInt r1.x = r1.x, r0.x \n";
     const std::string write = "AtomicAdd u0 = 0, 1 \n", discard = "Discard.NonZero r0.x \n",
                       derive = "DerivativeX r2.y = r0.x \n", count = "AtomicReturnAdd r2.z, u0 = 0, 1 \n",
+                      inner =
+                          "CountedLoop r2.y = 0, 2000, 1 \n AddInt r2.z = r2.z, r0.x \n EndCountedLoop \n",
                       follow = "And r2.z = r2.z, 1 \n AddInt r1.x = r1.x, r2.z \n AddInt r1.x = r1.x, 1 \n";
     const struct
     {
         std::string before, step;
-        bool isEnded;
+        uint32_t ended; // loops
+        uint32_t loops = 1;
     } cases[] = {
-        {"", kWaits + count, false}, // no other pixel runs
-        {derive, kCounts + count, true},
-        {derive, kWaits, false},
-        {discard, kWaits, true},
-        {discard, kWaits + count, true},
-        {derive, kWaits + count, true},
-        {discard, kWaits + write, true},
-        {derive, kWaits + write, false}, // has no answer
-        {derive, write + "LoadTexelUav r2.zw = r0, u1 \n" + follow, true},
-        {derive, "LoadTexelUav r2.zw = r0, u1 \n" + follow, false},      // nobody writes
-        {derive, write + "LoadTexel r2.zw = r0, t0 \n" + follow, false}, // nor there, ever
+        {"", kWaits + count, 0}, // no other pixel runs
+        {derive, kCounts + count, 1},
+        {derive, kWaits, 0},
+        {discard, kWaits, 1},
+        {discard, kCounts, 0}, // as many rounds for all
+        {discard, kCounts + inner, 0, 2},
+        {discard, kWaits + inner, 2, 2}, // which would run in each round of the other
+        {discard, kWaits + count, 1},
+        {derive, kWaits + count, 1},
+        {discard, kWaits + write, 1},
+        {derive, kWaits + write, 0}, // has no answer
+        {derive, write + "LoadTexelUav r2.zw = r0, u1 \n" + follow, 1},
+        {derive, "LoadTexelUav r2.zw = r0, u1 \n" + follow, 0},      // nobody writes
+        {derive, write + "LoadTexel r2.zw = r0, t0 \n" + follow, 0}, // nor there, ever
     };
     for (const auto& test : cases) {
         const auto start = [&](PixelClient& client) {
@@ -272,7 +278,7 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
             const auto instructions =
                 TestTools::DecodeAll(client.Kernel(kernel), static_cast<TestTools::Family>(client.family));
             EXPECT_EQ(std::ranges::count(instructions, kLoopExit, &TestTools::Instruction::opcode),
-                      1 + test.isEnded)
+                      test.loops + test.ended)
                 << test.before << test.step;
         });
     }

@@ -118,8 +118,8 @@ private:
         op_.One(IROpcode::FlagLoadWord, operands.half).Src(pixels).ExtraDst(flag);
     }
 
-    // Memory has nothing for those that don't count. They run on even so, and a loop in which they wait for a
-    // lock has to end.
+    // Memory has nothing for those that don't count. They run on even so, and most loops in which they wait
+    // for a lock end by this at once.
     void AnswerOtherPixels(uint32_t into)
     {
         op_.WithComponents(request_.components, [&] {

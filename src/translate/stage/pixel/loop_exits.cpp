@@ -13,17 +13,17 @@
 namespace OXA {
 
 // Nobody needs the values of pixels without an effect where the program has no derivatives.
-uint32_t CPixelShaderTranslator::Patience() const
+float CPixelShaderTranslator::Patience() const
 {
     return shader_.properties->use.needsDerivatives ? kPatience : 0;
 }
 
 void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
 {
-    constexpr uint32_t kEndless = 0x7FFFFFFF; // no pixel with an effect could ever use it up
+    constexpr float kEndless = 0x1p100f; // for pixels with an effect: no price makes it smaller
     if (!HasDiscard())
         LoadPixelMask(op, op.Flag());
-    const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::S32);
+    const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::F32);
     op.Op(IROpcode::Vec4Move).Dst(patience).Src(IRValue::Immediate(kEndless));
     op.Select(patience, *patience_, IRValue::Immediate(Patience()), HasDiscard() ? kPixelMask : op.Flag());
 }
@@ -33,9 +33,9 @@ void CPixelShaderTranslator::LimitPatience(ScalarOperation& op)
 {
     if (!patience_)
         return;
-    const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::S32);
-    op.Op(IROpcode::Vec4MinimumS32).Dst(limited).Src(*patience_).Src(IRValue::Immediate(Patience()));
-    op.Select({*patience_, SShaderWriteMask::X, IRDataType::S32}, *patience_, limited.reg, kPixelMask);
+    const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::F32);
+    op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(IRValue::Immediate(Patience()));
+    op.Select({*patience_, SShaderWriteMask::X, IRDataType::F32}, *patience_, limited.reg, kPixelMask);
 }
 
 const SLoopToLeave* CPixelShaderTranslator::FindLoopToLeave(const CShaderInstruction& il) const
@@ -50,12 +50,12 @@ ErrorCode CPixelShaderTranslator::LosePatience(uint32_t price, CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
-    op.Op(IROpcode::Vec4AddS32)
-        .Dst({*patience_, SShaderWriteMask::X, IRDataType::S32})
+    op.Op(IROpcode::Vec4Add)
+        .Dst({*patience_, SShaderWriteMask::X, IRDataType::F32})
         .Src(*patience_)
-        .Src(IRValue::Immediate(0u - price));
-    op.Test(IROpcode::Vec4CompareS32, ILComparison::Less, IRValue(*patience_).Channel(0),
-            IRValue::Immediate(0u));
+        .Src(IRValue::Immediate(-static_cast<float>(price)));
+    op.Test(IROpcode::Vec4Compare, ILComparison::Less, IRValue(*patience_).Channel(0),
+            IRValue::Immediate(0.0f));
     const IRValue goes = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
     JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(goes);
     return ir.Status();

@@ -124,8 +124,6 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     StoreIndexedInputs(op);
     if (HasDiscard() && !IsInPhase())
         LoadPixelMask(op, kPixelMask);
-    if (patience_ && !IsInPhase())
-        StartPatience(op); // for loops of functions
     if (shader_.properties->use.ChangesMemory())
         RoundPoints(op, true); // memory would take what the others write before the program's end
     FindEarlyDiscards();

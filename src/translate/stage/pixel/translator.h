@@ -123,7 +123,7 @@ private:
 
     // --- loop_exits.cpp
     const SLoopToLeave* FindLoopToLeave(const CShaderInstruction& il) const;
-    uint32_t Patience() const;
+    float Patience() const;
     void StartPatience(ScalarOperation& op);
     ErrorCode LosePatience(uint32_t price, CIRBlock& block);
 
