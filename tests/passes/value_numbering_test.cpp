@@ -171,6 +171,26 @@ TEST(ValueNumbering, FindsVariablesThatLoopsLeaveAsTheyWere)
     }
 }
 
+// What a loop sets to the same constant on all ways has no other value where the loop begins.
+TEST(ValueNumbering, FindsConstantsThatLoopsSetAgain)
+{
+    EXPECT_THAT(Number(R"(
+        b0 -> b1
+          ChannelIndex r1
+          ScalarMove r7 = 5
+          ScalarCompareU32 ; r20 = r1, 100 {greater}
+        b1 loop 1 -> b2, b3
+          Phi r2 = r7, r6
+          If = 0, 0; r20
+        b2 loop 1 -> b3
+        b3 loop 1 -> b1, b4
+          Phi r6 = r7, r7
+          LoopEndConditional = 0; r20
+        b4
+          KeepAlive = r2)"),
+                HasSubstr("r2 = r7, r7"));
+}
+
 // The same operation gives something else in another rounding mode.
 TEST(ValueNumbering, StopsWhereInstructionsComputeInAnotherWay)
 {

@@ -148,9 +148,11 @@ bool CValueNumberingPass::ReplacePhi(CIRInstruction& phi)
         return false;
     const CIRInstruction& value = *chains.Definition(only);
     // A constant that all ways bring is left to the second round of rewriting, which has its readers folded.
-    if (value.IsImmediateLoad() && std::ranges::all_of(phi.AllSources(), [only](const SIRSource& source) {
-            return source.IsRegister(only);
-        }))
+    // Another phi may be one of them, and wait for it: where a loop begins, rewriting comes too early.
+    const auto isOnly = [only](const SIRSource& source) { return source.IsRegister(only); };
+    if (value.IsImmediateLoad() && std::ranges::all_of(phi.AllSources(), isOnly) &&
+        chains.AllReads(phi.AllDestinations()[0].reg,
+                        [](const CIRInstruction& reader, uint32_t) { return !reader.IsPhi(); }))
         return false;
     const SIRDestination& written = value.Destination(value.FindRegisterOperand(only));
     const SIRDestination& result = phi.AllDestinations()[0];
