@@ -49,8 +49,8 @@ public:
     virtual void AllowCycleCounter() = 0;
 
     // --- Memory. Images are declared with any type of texels, Float to SignedInteger: their surface has the
-    // format that counts. That of a constant buffer goes on for 16 bytes behind its last row: threads read
-    // two rows of 16 at once.
+    // format that counts. The surface of a constant buffer goes on for 16 bytes behind its last row, for
+    // threads read two rows of 16 at once.
     virtual void DeclareConstantBuffer(uint32_t reg) = 0;
     virtual void Reserved11() = 0;
     virtual void DeclareSampler(uint32_t reg, SHADER_SAMPLER_TYPE type) = 0;

@@ -27,9 +27,9 @@ struct SCompilerOutputHullShader_FamA
     uint32_t fetchesInputs;   // threads get handles of the control points instead
     uint32_t payloadStart;    // registers of the thread before what the client's driver fills
     uint32_t inputReadLength; // of a control point, in pairs of rows
-    // Pairs of rows in front of a point's first input. Drivers of Direct3D go by the record of the vertex
-    // shader: 2 where it has clipDistances or cullDistances, else 1. Here they find 2 only where threads work
-    // on several patches and control points leave with clip distances.
+    // Pairs of rows in front of a point's first input, in OpenGL. Drivers of Direct3D don't go by it: there
+    // are 2 where the record of the vertex shader has clipDistances or cullDistances, else 1. They find 2
+    // here where threads work on several patches and control points leave with clip distances.
     uint32_t headerPairs;
     uint32_t hasDefaultLevels;
     uint32_t entrySize;          // of a control point that leaves, in pairs

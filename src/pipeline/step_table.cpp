@@ -201,7 +201,7 @@ constexpr SPipelineStep kMotion[] = {
 
     Step("long latencies",           On<HoistLatency> && Has<Reorderable>,                 HoistLatencies),
     Then("may go",                   LastChanged && HadRoom,                               RetryWithout<HoistLatency>),
-    Step("clusters",                 On<ClusterInstructions> && Has<Reorderable>,          Run<CClusterSamplesPass>),
+    Step("clusters",                 On<ClusterInstructions> && Has<Reorderable> && HadRoom, Run<CClusterSamplesPass>),
     Then("may go",                   LastChanged && HadRoom,                               RetryWithout<ClusterInstructions>),
     Step("uniform values",           OpenCL && MayNarrow && !Simd32,                       UniformValues),
     Step("narrow execution",         OpenCL && MayNarrow && !Simd32,                       NarrowUniformValues),

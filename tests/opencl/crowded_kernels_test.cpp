@@ -215,6 +215,40 @@ TEST(OpenCLCrowdedKernels, BreaksLeaveRoomInLoopsBehindThem)
                    text + "ShiftLeft r3.x = v0.x, 2\nStoreRaw u0.x = r3.x, r1.x\nReturn\n");
 }
 
+// Samples leave one behind the other where there are registers for their answers, and only there: otherwise
+// other values would go to memory.
+TEST(OpenCLCrowdedKernels, SamplesTakeNoRegistersThatOthersNeed)
+{
+    constexpr uint32_t kNumbers = 56, kSamples = 24, kFirst = 10;
+    std::string text = "IntToFloat r0.xy = v0.xx\nMove r1.x = v0.x\nMove r4.xy = 0\n", sum;
+    const auto name = [](uint32_t i) { return "r" + std::to_string(kFirst + i % kNumbers) + ".x"; };
+    for (uint32_t i = 0; i < kNumbers; ++i) {
+        text += "MultiplyAddUInt r1.x = r1.x, 5, 3\nMove " + name(i) + " = r1.x\n";
+        sum = "MultiplyAddUInt r1.x = r1.x, 3, " + name(i) + "\n" + sum;
+    }
+    for (uint32_t i = 0; i < kSamples; ++i) {
+        text += "AddFloat r0.x = r0.x, 1.5\nSampleLevel r3.xyzw = r0.xyxy, t0, s0, 2.0\n";
+        for (const char* channel : {"x", "y", "z", "w"})
+            text += "AddFloat r4.x = r4.x, r3." + std::string(channel) + "\n";
+        for (uint32_t k = 4 * i; k < 4 * i + 4; ++k)
+            text += "MultiplyAddUInt r4.y = r4.y, 3, " + name(k) + "\n";
+    }
+    text += sum + "AddInt r1.x = r1.x, r4.x\nExclusiveOr r1.x = r1.x, r4.y\nShiftLeft r3.x = v0.x, 2\n"
+                  "StoreRaw u0.x = r3.x, r1.x\nReturn\n";
+    for (const RenderCoreFamily family : TestTools::kFamilies) {
+        KernelClient client(family);
+        client.kernel->SetRequiredSimdWidth(16);
+        client.DeclareItems(kLanes);
+        client.kernel->DeclareTemporaryRegisters(kFirst + kNumbers);
+        client.kernel->DeclareResource(0, SHADER_RESOURCE_TYPE::Texture2D,
+                                       SHADER_RESOURCE_RETURN_TYPE::Float);
+        client.kernel->DeclareSampler(0, {});
+        client.Write(text);
+        ASSERT_TRUE(Ok(client.Compile()));
+        EXPECT_EQ(client.scratchBytes, 0u) << static_cast<int>(family);
+    }
+}
+
 // Variables that begin as the same value need copies of it in front of a switch, not in its cases: how deep
 // switches are nested, each has the registers that the cases of the others leave free.
 TEST(OpenCLCrowdedKernels, EqualVariablesTakeNoCopiesInNestedCases)
