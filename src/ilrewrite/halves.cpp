@@ -239,11 +239,11 @@ private:
         if (Ok(status))
             status = alike_.Initialize(webs_.Count());
         if (Ok(status))
-            status = ForEach([this](const CShaderInstruction& il) { return JoinChanged(il); });
+            status = ForEach([this](const CShaderInstruction& il) { return JoinCombined(il); });
         if (Ok(status))
             status = usesOfAlike_.Resize(webs_.Count());
         for (uint32_t web = 0; Ok(status) && web < webs_.Count(); ++web)
-            usesOfAlike_[alike_.Find(web)] |= uses_[web];
+            usesOfAlike_[alike_.Find(web)] |= uses_[web] | (IsCarried(uses_[web]) ? ForWords : 0);
         return status;
     }
     template <class Visit>
@@ -332,34 +332,24 @@ private:
         return hasBits;
     }
 
-    // Whether a copy is another value than what it copies: bits are combined, or signs change.
-    static bool ChangesValue(const CShaderInstruction& il)
-    {
-        return InfoOf(il.GetHeader()).data.copied.isBitwise || ChangesFloats(il, CopiedBy(il));
-    }
+    // A copy is the same value, unless bits are combined, or signs change.
     ErrorCode JoinCopies(const CShaderInstruction& il)
     {
-        if (!ChangesValue(il))
+        if (!InfoOf(il.GetHeader()).data.copied.isBitwise && !ChangesFloats(il, CopiedBy(il)))
             ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
                 webs_.Join(webs_.Read(number_, s, component), webs_.Written(number_, d, c));
             });
         return ErrorCode::Success;
     }
-    // Both values then have the same content. But bits of integers, and of what is carried, don't become
-    // floats by what they are combined with.
-    ErrorCode JoinChanged(const CShaderInstruction& il)
+    // What bits are combined to has the content that they have. But those of integers don't become floats so.
+    ErrorCode JoinCombined(const CShaderInstruction& il)
     {
-        if (!ChangesValue(il))
+        if (!InfoOf(il.GetHeader()).data.copied.isBitwise)
             return ErrorCode::Success;
-        const bool isBitwise = InfoOf(il.GetHeader()).data.copied.isBitwise;
         ForEachCopy(il, [&](uint32_t d, uint32_t c, uint32_t s, uint32_t component) {
             const uint32_t read = webs_.Read(number_, s, component), written = webs_.Written(number_, d, c);
-            if (read == 0 || written == 0)
-                return;
-            if ((uses_[read] & (ForFloats | ForWords)) != ForWords)
+            if (read != 0 && written != 0 && (uses_[read] & (ForFloats | ForWords)) != ForWords)
                 alike_.Merge(read, written);
-            if (isBitwise && IsCarried(uses_[read]))
-                uses_[written] |= ForWords;
         });
         return ErrorCode::Success;
     }
@@ -454,9 +444,7 @@ private:
     uint16_t UsesOfAlike(uint32_t web) const { return usesOfAlike_[alike_.Find(web)]; }
     Content ContentOf(uint32_t web) const
     {
-        if (web == 0)
-            return Content::Bits;
-        return OXA::ContentOf(UsesOfAlike(web) | (IsCarried(uses_[web]) ? ForWords : 0));
+        return web != 0 ? OXA::ContentOf(UsesOfAlike(web)) : Content::Bits;
     }
     // Whether only floats are copied, which may be rounded on the way. Of others each bit counts.
     bool CopiesFloats(const CShaderInstruction& il) const

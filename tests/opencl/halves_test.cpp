@@ -438,6 +438,10 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
         {"Move r1.x = half r3.x\nMove r1.y = half -r3.x\nAddInt16 half r1.z = half r3.x, 0\n"
          "AddFloat half r4.x = r1.x, r1.x\nMove half r4.y = half r3.y",
          twice},
+        // A sign makes another value: a whole float here, of what stays 16 bits.
+        {"And half r1.x = half r5.x, 32767\nMove r4.x = half -r1.x\nMove half r4.y = half r3.y",
+         [](uint32_t i) { return HalfOf(2 * i) ^ 0x8000; }},
+        {"Move half r4.x = half r3.x\nAddInt r4.y = half r3.y, 0\nMove r1.x = half -r4.y", same},
         {"StoreWord u0.x = r0.xy, r5.x, 4\nLoadWord r4.x = r0.xy, u0, 4\nMove half r4.y = half r3.y", twice},
         {"PackWords r1.x = r5.x, r3.y\nUnpackWords half r4.x, half r4.y = r1.x", twice},
         {"UInt8ToUInt r1.x = r5.x\nAnd r1.y = half r5.x, 65280\nOr r4.x = r1.x, r1.y\n"
