@@ -72,10 +72,10 @@ enum class Content : uint8_t
 constexpr Content ContentOf(uint16_t uses)
 {
     // Where only operations on floats wrote a value, an operand that asks for 16 bits wants those of a half.
-    // And one that asks for a half wants the bits of an integer, if there is nothing else.
-    const bool hasWords = (uses & ForWords) ||
-                          ((uses & AsksForWord) && (uses & (GetsInteger | GetsWhole | GetsLoaded))) ||
-                          ((uses & AsksForHalf) && (uses & GetsInteger) && !(uses & (GetsFloat | GetsWhole)));
+    // And one that asks for a half wants the bits of an integer, if there is nothing else. So does memory.
+    const bool hasWords =
+        (uses & ForWords) || ((uses & AsksForWord) && (uses & (GetsInteger | GetsWhole | GetsLoaded))) ||
+        ((uses & (AsksForHalf | GoesToMemory)) && (uses & GetsInteger) && !(uses & (GetsFloat | GetsWhole)));
     return !(uses & ForFloats) ? Content::Bits : hasWords ? Content::Mixed : Content::Floats;
 }
 

@@ -457,6 +457,9 @@ TEST(OpenCLHalves, AreCarriedAnywhere)
          "AddFloat half r1.x = half r3.x, half r3.x\nEndIf\nMove half r4.x = half r3.x\n"
          "AddInt16 half r4.y = half r1.x, 0",
          same, [](uint32_t i) { return i % 2 ? HalfOf(2 * i) : ShortOf(i); }},
+        {"And r1.y = v0.x, 1\nMove half r4.x = half r3.x\nIf.NonZero r1.y\n"
+         "AddFloat half r4.y = half r3.x, half r3.x\nElse\nAddInt r4.y = half r3.y, 0\nEndIf",
+         same, [](uint32_t i) { return i % 2 ? HalfOf(2 * i) : ShortOf(i); }},
         {"LoadElement half r1.xy = r0.xy, u0, 4\nMove r4.xy = r1.xy\nAddFloat r1.xy = r4.xy, r4.xy", same},
         {"LoadElement half r4.xy = r0.xy, u0, 4\nMove half r1.xy = half -r4.xy", same},
         {"LoadElement half r1.xy = r0.xy, u0, 4\nAnd r4.xy = r1.xy, 65535\nAddFloat r2.zw = r1.xy, r1.xy\n"
