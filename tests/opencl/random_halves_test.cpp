@@ -181,7 +181,7 @@ private:
     {
         const Source a = MakeFloats(), b = MakeFloats(), plain = MakeSource();
         const uint32_t number = Below(3);
-        switch (Below(17)) {
+        switch (Below(18)) {
         case 0:
             return Write("MinimumFloat", a.text + ", " + b.text,
                          Each(a, b, [](Half x, Half y) { return Order(x) < Order(y) ? x : y; }));
@@ -244,6 +244,16 @@ private:
                 "StoreElement u0 = r10.xy, half r8.yzwx, 0");
             return [](Item& item) {
                 std::ranges::rotate(item.inMemory, item.inMemory.begin() + 1);
+                return false;
+            };
+        case 16: // whole and negative, to memory
+            Add("And half r8 = " + plain.text +
+                ", 32767\nMove r2 = half -r8\n"
+                "StoreElement u0 = r10.xy, half r2, 0");
+            return [plain](Item& item) {
+                item.inMemory = plain.read(item);
+                for (Half& value : item.inMemory)
+                    value |= 0x8000;
                 return false;
             };
         default:
