@@ -91,7 +91,7 @@ private:
         uint32_t price = 1;           // of a round with its messages, but without inner loops
         bool losesPixels = false;
         bool isLeft = false;
-        bool isInLeft = false;       // in one that is
+        bool isShared = false;       // see HasSharedRounds
         bool startsPatience = false; // an outermost one that is left, or has such loops in it or its calls
     };
 
@@ -161,8 +161,7 @@ private:
         return loop.record < records_.Size() && records_[loop.record].EndsByCounter() ? &records_[loop.record]
                                                                                       : nullptr;
     }
-    // All pixels have the same limit.
-    static bool IsShared(const CILLoopAnalysis& counted)
+    static bool HasSharedLimit(const CILLoopAnalysis& counted)
     {
         const ILRegister limit = counted.Counter().bound.token.kind;
         return limit == ILRegister::Immediate || limit == ILRegister::Constant ||
@@ -177,12 +176,11 @@ private:
             return {};
         const std::optional<uint64_t> rounds = counted->ComputeTripCount();
         const bool isShort =
-            shader_.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9 && IsShared(*counted);
+            shader_.compiler->client == COMPILER_CLIENT_TYPE::Direct3D9 && HasSharedLimit(*counted);
         return rounds || !isShort ? rounds : kMostOfDirect3D9;
     }
 
-    // Whether the rounds cost less than the patience, with those of the loops around, which all begin it
-    // again.
+    // Whether the rounds cost less than the patience, taken times those of all loops around.
     bool EndsSoon(const Loop& loop) const
     {
         uint64_t price = loop.price;
@@ -197,13 +195,15 @@ private:
         return price <= kPatience && !isCalled_;
     }
 
-    // Whether the loop counts, and ends thereby for pixels without an effect as it does for others.
-    bool EndsByItself(const Loop& loop) const
+    // Whether pixels without an effect run as many rounds as others do, also of all loops around.
+    bool HasSharedRounds(const Loop& loop) const
     {
+        if (isCalled_ || (loop.outer != kNoILIndex && !loops_[loop.outer].isShared))
+            return false; // calls may stand in any loop
         const CILLoopAnalysis* const counted = CounterOf(loop);
         // The limit may be a large one that the program never comes to: it has a break, or memory decides.
-        return counted &&
-               ((IsShared(*counted) && !counted->hasOtherBreak && !whole_.asksMemory) || EndsSoon(loop));
+        return loop.begin->GetIsSinglePassLoop() ||
+               (counted && HasSharedLimit(*counted) && !counted->hasOtherBreak && !whole_.asksMemory);
     }
 
     void FindLeft()
@@ -216,10 +216,8 @@ private:
             return; // a record may lack its counter
         for (uint32_t i = 0; i < loops_.Size(); ++i) {
             Loop& loop = loops_[i];
-            // Those in a loop that is left begin again in each of its rounds.
-            loop.isInLeft =
-                loop.outer != kNoILIndex && (loops_[loop.outer].isLeft || loops_[loop.outer].isInLeft);
-            loop.isLeft = MayKeep(loop) && (loop.isInLeft || !EndsByItself(loop));
+            loop.isShared = HasSharedRounds(loop);
+            loop.isLeft = MayKeep(loop) && !loop.isShared && !EndsSoon(loop);
             if (loop.isLeft && !isCalled_)
                 OutermostOf(i)->startsPatience = true;
         }

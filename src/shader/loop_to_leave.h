@@ -9,7 +9,7 @@ namespace OXA {
 class CShaderInstruction;
 
 // Rounds that such a pixel takes part in, and messages that it sends there, from the begin of the outermost
-// loop on. Its neighbours find the right values where the program takes fewer.
+// loop or the call of a function on. Its neighbours find the right values where the program takes fewer.
 constexpr uint32_t kPatience = 1024;
 
 struct SLoopToLeave

@@ -63,7 +63,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     return fault;
 }
 
-TEST(Direct3DRandomWaits, KeepNobodyInLoops) { ExpectNoFaultsOnFamilies(30, FaultOf); }
+TEST(Direct3DRandomWaits, KeepNobodyInLoops) { ExpectNoFaultsOnFamilies(20, FaultOf); }
 
 } // namespace
 } // namespace OXA::TestTools

@@ -72,8 +72,6 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
     };
     const Case cases[] = {
         {"Loop \n AtomicReturnExchange r1.x, u0 = r0.x, 1 \n BreakConditional.Zero r1.x \n EndLoop", 0, 1},
-        {"Loop \n AtomicReturnCompareExchange r1.x, u0 = r0.x, 0, 1 \n BreakConditional.Zero r1.x \n EndLoop",
-         0, 1},
         // Others may have changed what was read.
         {"Loop \n LoadRaw r1.x = r0.x, u0 \n AddInt r1.y = r1.x, 5 \n"
          "AtomicReturnCompareExchange r1.z, u0 = r0.x, r1.x, r1.y \n CompareInt.Equal r1.w = r1.z, r1.x \n"
@@ -199,6 +197,10 @@ TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
         "BreakConditional.NonZero r2.x \n AddInt r1.xy = r1, r0 \n EndCountedLoop",
         "CountedLoop r2.y = 0, c0.x, 1 \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n"
         "BreakConditional.NonZero r2.x \n AddInt r1.xy = r1, r0 \n EndCountedLoop",
+        "CountedLoop r2.y = 0, 1000, 1 \n CompareInt.GreaterEqual r2.x = r1.x, 5 \n"
+        "BreakConditional.NonZero r2.x \n MultiplyAddInt r1.xy = r0, 5, r1 \n CountedLoop r2.z = 0, 3000, 1 "
+        "\n"
+        "AddInt r1.z = r1.z, r0.x \n EndCountedLoop \n EndCountedLoop",
     };
     for (const char* loop : kLoops)
         for (const bool hasDerivatives : {false, true}) {

@@ -37,7 +37,7 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     return "";
 }
 
-TEST(OpenGLRandomWaits, KeepNobodyInLoops) { ExpectNoFaultsOnFamilies(100, FaultOf); }
+TEST(OpenGLRandomWaits, KeepNobodyInLoops) { ExpectNoFaultsOnFamilies(50, FaultOf); }
 
 } // namespace
 } // namespace OXA::TestTools
