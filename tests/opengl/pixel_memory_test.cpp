@@ -114,7 +114,7 @@ TEST(OpenGLPixelMemory, EndsLoopsOfAllPixels)
         {"Loop \n CompareInt.Equal r1.y = r0.x, -1 \n Discard.NonZero r1.y \n"
          "AtomicReturnOr r1.x, u0 = r0.x, 1 \n BreakConditional.NonZero r1.x \n EndLoop",
          0, 1},
-        // Nor does a call.
+        // Functions have such loops, too.
         {"Call #1 \n Return \n Label #1 \n Loop \n AtomicReturnAdd r1.x, u0 = r0.x, 1 \n"
          "BreakConditional.NonZero r1.x \n EndLoop",
          0, 2, true},
