@@ -4,6 +4,7 @@
 #include "native/packing.h"
 
 #include <cstdint>
+#include <type_traits>
 
 namespace OXA {
 
@@ -72,6 +73,7 @@ struct SIRSource : SIROperand
     bool isImmediate : 1 = false;
     bool elementScaled : 1 = false; // the element counts in units of the stride already
     bool readUnsigned : 1 = false;  // a packed element of a signed type extends with zeros all the same
+    bool isUnused : 1 = false;      // whoever compares all bits at once finds none unset
 
     uint32_t Immediate() const { return reg; }
     uint8_t TiedMask() const { return swizzle; }
@@ -86,7 +88,7 @@ struct SIRSource : SIROperand
         isImmediate = true;
     }
 };
-static_assert(sizeof(SIRSource) == 8);
+static_assert(sizeof(SIRSource) == 8 && std::has_unique_object_representations_v<SIRSource>);
 
 constexpr SIRSource ImmediateSource(uint32_t value)
 {
