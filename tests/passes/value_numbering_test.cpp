@@ -10,6 +10,7 @@
 namespace OXA {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using TestTools::ProgramOfPath;
@@ -113,7 +114,7 @@ TEST(ValueNumbering, ReadsOnlyWhatEveryPathComputes)
 }
 
 // Register r3 is unset: whoever comes that way may find any value. One arm alone computes r4. Constants on
-// all ways are left to rewriting.
+// all ways are left to rewriting, but for the buffer of an access to memory.
 TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
 {
     constexpr std::string_view kHead = R"(
@@ -134,15 +135,23 @@ TEST(ValueNumbering, TakesAPhiForItsOnlyValue)
     {
         const char* values;
         const char* read;
+        const char* reader = "KeepAlive = r6";
     };
     const Case cases[] = {
-        {"r2, r3", "r2"}, {"r3, r2", "r2"}, {"r2, r2", "r2"}, {"r4, r3", "r6"},
-        {"r2, r5", "r6"}, {"r7, r3", "r7"}, {"r7, r7", "r6"},
+        {"r2, r3", "r2"},
+        {"r3, r2", "r2"},
+        {"r2, r2", "r2"},
+        {"r4, r3", "r6"},
+        {"r2, r5", "r6"},
+        {"r7, r3", "r7"},
+        {"r7, r7", "r6"},
+        {"r7, r7", "r1, r7, r2", "MemoryRead r10, r11, r12, r13 = r1, r6, r2"},
+        {"r7, r7", "r1, 0x5, r6", "MemoryRead r10, r11, r12, r13 = r1, 5, r6"},
     };
     for (const Case& c : cases) {
-        const ProgramOfPath program(std::string(kHead) + c.values + "\n KeepAlive = r6", false);
+        const ProgramOfPath program(std::string(kHead) + c.values + "\n" + c.reader, false);
         EXPECT_TRUE(Ok(program.status) && Ok(RunPass<CValueNumberingPass>(*program)));
-        EXPECT_THAT(TestTools::ToText(program.Graph()), HasSubstr(std::string("KeepAlive(8) = ") + c.read))
+        EXPECT_THAT(TestTools::ToText(program.Graph()), EndsWith(std::string("= ") + c.read + "\n"))
             << c.values;
     }
 }

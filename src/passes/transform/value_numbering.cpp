@@ -1,5 +1,6 @@
 #include "passes/transform/value_numbering.h"
 
+#include "ir/classes/message/memory_message.h"
 #include "ir/type_codes.h"
 #include "ir/values/operand_edits.h"
 #include "ir/values/value_identity.h"
@@ -148,11 +149,16 @@ bool CValueNumberingPass::ReplacePhi(CIRInstruction& phi)
         return false;
     const CIRInstruction& value = *chains.Definition(only);
     // A constant that all ways bring is left to the second round of rewriting, which has its readers folded.
-    // Another phi may be one of them, and wait for it: where a loop begins, rewriting comes too early.
+    // That is too late for another phi where a loop begins, and for accesses to memory, which may ask which
+    // buffer it names.
     const auto isOnly = [only](const SIRSource& source) { return source.IsRegister(only); };
+    const auto canWait = [](const CIRInstruction& reader, uint32_t source) {
+        const bool namesBuffer =
+            reader.kind == IRKind::MemoryMessage && source == As<CIRMemoryMessage>(reader).BindingSource();
+        return !reader.IsPhi() && !namesBuffer;
+    };
     if (value.IsImmediateLoad() && std::ranges::all_of(phi.AllSources(), isOnly) &&
-        chains.AllReads(phi.AllDestinations()[0].reg,
-                        [](const CIRInstruction& reader, uint32_t) { return !reader.IsPhi(); }))
+        chains.AllReads(phi.AllDestinations()[0].reg, canWait))
         return false;
     const SIRDestination& written = value.Destination(value.FindRegisterOperand(only));
     const SIRDestination& result = phi.AllDestinations()[0];
