@@ -147,7 +147,8 @@ TEST(OpenCLTexels, ChangesRowsOfWords)
                 Move r0.y = 3
                 ReadSurfaceRowWide16 r1.xyzw, r2.x = r0.xy, u0
                 ShiftLeft r3.x = v0.x, 2
-                StoreRaw u1.x = r3.x, r1.z
+                MultiplyAddUInt r3.y = r1.z, 65793, 77
+                StoreRaw u1.x = r3.x, r3.y
                 AddInt r0.y = r0.y, 10
                 MultiplyAddUInt r1.xyzw = r1.xyzw, 3, 0
                 MultiplyAddUInt r2.x = r2.x, 3, 0
@@ -161,7 +162,7 @@ TEST(OpenCLTexels, ChangesRowsOfWords)
             texels.Bind(client);
             client.Run({2, 1, 1});
             for (uint32_t x = 0; x < 64; ++x) {
-                EXPECT_EQ(client.Buffer(1).Dword(x), texels.At(x, 5)) << x;
+                EXPECT_EQ(client.Buffer(1).Dword(x), texels.At(x, 5) * 65793 + 77) << x;
                 for (uint32_t row = 0; row < 5; ++row)
                     texels.Triple(x, 3 + row, x, 13 + row);
                 texels.Triple(x, 4, x, 23);

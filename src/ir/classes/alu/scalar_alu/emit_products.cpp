@@ -57,10 +57,17 @@ void EmitNarrowMultiplyAdd(EmitContext& code, const AluEmission& row)
 void EmitScalarMultiplyAdd(EmitContext& code, const AluEmission& row)
 {
     NativeOperand first, second;
-    if (!FindNarrowFactor(code, first, second))
+    const bool isInOrder = FindNarrowFactor(code, first, second);
+    if (!isInOrder && !IsPacked(first))
         return EmitIntegerMultiplyAdd(code, row);
     code.ForEachPart(ChannelsAtATime(code), [&] {
         FindNarrowFactor(code, first, second);
+        if (!isInOrder) {
+            // A large constant is behind the narrow factor, and can't stand in front as it is.
+            const NativeOperand constant = code.Destination(1).Plain();
+            code.Op(NativeOpcode::Move, row.type).Dst(constant).Src(second);
+            second = std::exchange(first, constant);
+        }
         MultiplyThenAdd(code, row.type, first, second);
     });
 }
