@@ -77,8 +77,8 @@ public:
             FindLeft();
         for (const Loop& loop : loops_)
             if (loop.isLeft || loop.startsPatience)
-                Merge(status_,
-                      found_.PushBack({loop.begin, loop.isLeft ? loop.price : 0, loop.startsPatience}));
+                Merge(status_, found_.PushBack({loop.begin, loop.isLeft ? loop.price : 0, loop.startsPatience,
+                                                loop.reserve}));
         return status_;
     }
 
@@ -89,6 +89,7 @@ private:
         uint32_t record = kNoILIndex; // of AnalyzeLoops
         uint32_t outer = kNoILIndex;  // the loop around it
         uint32_t price = 1;           // of a round with its messages, but without inner loops
+        uint32_t reserve = 0;         // see SLoopToLeave
         bool losesPixels = false;
         bool isLeft = false;
         bool isShared = false;       // see HasSharedRounds
@@ -201,9 +202,23 @@ private:
         if (isCalled_ || (loop.outer != kNoILIndex && !loops_[loop.outer].isShared))
             return false; // calls may stand in any loop
         const CILLoopAnalysis* const counted = CounterOf(loop);
-        // The limit may be a large one that the program never comes to: it has a break, or memory decides.
+        // The limit may be a large one that the program never comes to: it has a break, or memory decides. A
+        // client's number, such as that of its lights, is one that it comes to.
         return loop.begin->GetIsSinglePassLoop() ||
-               (counted && HasSharedLimit(*counted) && !counted->hasOtherBreak && !whole_.asksMemory);
+               (counted && HasSharedLimit(*counted) && !counted->hasOtherBreak &&
+                (!whole_.asksMemory || !counted->Counter().bound.IsImmediate()));
+    }
+
+    // What the loop waits for may never come. Those around go on with the rest.
+    uint32_t FindReserve(const Loop& loop) const
+    {
+        constexpr uint32_t kShare = kPatience / 8, kMost = kPatience / 2;
+        if (!whole_.asksMemory)
+            return 0;
+        if (loop.outer == kNoILIndex)
+            return isCalled_ ? kShare : 0; // calls may stand in any loop
+        const Loop& outer = loops_[loop.outer];
+        return std::min(outer.reserve + (outer.isLeft ? kShare : 0), kMost);
     }
 
     void FindLeft()
@@ -218,6 +233,7 @@ private:
             Loop& loop = loops_[i];
             loop.isShared = HasSharedRounds(loop);
             loop.isLeft = MayKeep(loop) && !loop.isShared && !EndsSoon(loop);
+            loop.reserve = FindReserve(loop);
             if (loop.isLeft && !isCalled_)
                 OutermostOf(i)->startsPatience = true;
         }

@@ -12,12 +12,13 @@ using enum OperandType;
 constexpr uint32_t kPlace = 0; // an input
 
 // The number of a pixel follows from its place.
-BytecodeProgram ProgramOf(const std::string& text)
+BytecodeProgram ProgramOf(const std::string& text, bool hasMemory)
 {
     BytecodeProgram code(ProgramType::Pixel);
+    if (hasMemory)
+        code.Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})});
     code.Add(Opcode::DclInputPsSiv, {Masked(Input, kPlace, 3)}, {4 << 11, {}, {kPosition}})
         .Add(Opcode::DclOutput, {Masked(Output, 0)})
-        .Add(Opcode::DclUavRaw, {MakeOperand(UnorderedAccessView, 0, {0})})
         .Add(Opcode::DclTemps, {}, {.words = {6}})
         .Add(Opcode::FToU, {Masked(Temp, 1, 3), Swizzled(Input, kPlace)});
     static_assert(PixelThreads::kFirstX % 2 == 0 && PixelThreads::kFirstY % 2 == 0);
@@ -37,8 +38,9 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     SCompilerOutputCommon* output = nullptr;
     SPixelOutputExtension* extension = nullptr;
     const SD3D10PixelByteTest* byteTest = nullptr;
-    if (!client.functions.compilePixelShader(client.compiler, ProgramOf(text).Tokens(), nullptr, nullptr,
-                                             level, SIMD_LEVEL::All, &byteTest, &output, &extension))
+    if (!client.functions.compilePixelShader(client.compiler, ProgramOf(text, program.HasMemory()).Tokens(),
+                                             nullptr, nullptr, level, SIMD_LEVEL::All, &byteTest, &output,
+                                             &extension))
         return "has no kernel:\n" + text;
     const auto& record = *reinterpret_cast<const SCompilerOutputPixelShader_FamA*>(output);
     std::string fault;

@@ -1,17 +1,20 @@
 // Random pixel shaders with loops that follow from what memory answers, which it doesn't for pixels without
 // an effect: those that run for their neighbours only, and discarded ones. These must leave such loops, and
-// stay in all others as long as the program says, for derivatives behind them.
+// stay in all others as long as the program says, for derivatives behind them. Some programs have no memory:
+// their discarded pixels are those without an answer.
 #pragma once
 
 #include "frontend/pixel_threads.h"
 #include "shared/draws.h"
 
+#include <cstring>
+#include <sstream>
 #include <string>
 
 namespace OXA::TestTools {
 
-// What clients have to declare: o0, r0 to r5, the view u0 of raw memory, and x0 with two elements where the
-// text may have more than bytecode.
+// What clients have to declare: o0, r0 to r5, the view u0 of raw memory, if there is any, and x0 with two
+// elements where the text may have more than bytecode.
 class WaitingProgram : Draws
 {
 public:
@@ -21,6 +24,7 @@ public:
     }
 
     uint32_t Covered() const { return covered_; }
+    bool HasMemory() const { return hasMemory_; }
     // Of the view. Each pixel has a 1, and behind these stands one for an open lock.
     static Surface Memory()
     {
@@ -35,8 +39,8 @@ public:
     {
         std::string text = "And r0.y = r0.x, 1\nMultiplyAddInt r0.z = r0.y, 7, 3\nAddInt r0.w = r0.y, 1\n"
                            "And r5.w = r0.x, 5\nCompareInt.Equal r5.w = r5.w, 5\nShiftLeft r0.x = r0.x, 2\n"
-                           "Move r4 = 0\nMove r1 = 0\n";
-        if (Chance()) {
+                           "AddInt r5.z = r5.w, 1\nMove r4 = 0\nMove r1 = 0\n";
+        if (!hasMemory_ || Chance()) {
             discarded_ = 0xA0A0A0A0;
             text += kDiscard;
         }
@@ -48,11 +52,12 @@ public:
             text += Chance() ? Waiting() : "";
             text += Chance() ? Counting() : "";
         }
-        return text + Waiting() + Counting() +
-               "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
-               (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" +
-               (countsInCalls_ ? CountingLoop() : "") + (Chance() ? Waiting() : "") +
-               "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
+        text += Waiting() + Counting() +
+                "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
+                (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" +
+                (countsInCalls_ ? CountingLoop() : "") + (Chance() ? Waiting() : "") +
+                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
+        return hasMemory_ ? text : WithoutMemory(text);
     }
 
     // In what a kernel for so many pixels has left.
@@ -68,7 +73,7 @@ public:
         if (written != (endsInDiscard_ ? 0 : alive))
             return "wrote the pixels " + std::to_string(written);
         for (uint32_t pixel = 0; pixel < 32; ++pixel)
-            if (memory.Dword(pixel) != 1 + (alive >> pixel & 1))
+            if (memory.Dword(pixel) != 1 + (hasMemory_ && (alive >> pixel & 1)))
                 return "wrong memory of pixel " + std::to_string(pixel);
         return memory.Dword(kLock) == 1 ? "" : "left the lock closed";
     }
@@ -77,6 +82,21 @@ private:
     static constexpr uint32_t kCovered[] = {0x55555555, 0xAAAAAAAA, 0xDDBBFFED, 0x00010800};
     static constexpr uint32_t kLock = 32; // a counter stands behind it
     static constexpr const char* kDiscard = "Discard.NonZero r5.w\n";
+
+    // What would ask it takes r5.z, which is 1 for all but discarded pixels.
+    static std::string WithoutMemory(const std::string& text)
+    {
+        std::istringstream lines(text);
+        std::string result;
+        for (std::string line; std::getline(lines, line);) {
+            const size_t answer = line.find(" r"), view = line.find("u0");
+            if (view == std::string::npos)
+                result += line + "\n";
+            else if (answer < view)
+                result += "Move" + line.substr(answer, std::strlen(" r0.x")) + " = r5.z\n";
+        }
+        return result;
+    }
 
     // Pixels with an answer don't come to the loop.
     std::string ForNobody()
@@ -174,11 +194,18 @@ private:
             "RepeatLoop\nAddInt r3.x = r3.x, r0.w\nAddInt r4.x = r4.x, r0.w\n"
             "CompareInt.GreaterEqual r3.y = r3.x, r0.z\nEndRepeatLoop.NonZero r3.y\n",
         };
-        return std::string("Move r3 = 0\n") + AnyOf(kLoops, 2);
+        constexpr const char* kWaits[] = {
+            "Loop\nAtomicReturnOr r3.z, u0 = r0.x, 0\nBreakConditional.NonZero r3.z\nEndLoop\n",
+            "AtomicReturnOr r3.z, u0 = r0.x, 0\nLoop\nBreakConditional.NonZero r3.z\nEndLoop\n",
+        };
+        std::string loop = AnyOf(kLoops, 2);
+        if (hasMemory_ && Chance())
+            loop.insert(loop.find("AddInt r4.x"), AnyOf(kWaits, 2));
+        return "Move r3 = 0\n" + loop;
     }
 
     const uint32_t covered_;
-    const bool isBytecode_, countsInCalls_ = Chance();
+    const bool isBytecode_, countsInCalls_ = Chance(), hasMemory_ = Below(4) != 0;
     uint32_t discarded_ = 0;
     bool endsInDiscard_ = false; // of all pixels
     uint32_t counted_ = 0;       // loops that don't wait

@@ -230,6 +230,41 @@ TEST(OpenGLPixelMemory, DiscardedPixelsLeaveLoops)
         }
 }
 
+// As rays do that miss. The derivatives tell how many rounds they stayed in it, and in the next one.
+TEST(OpenGLPixelMemory, PixelsLeaveTheLoopThatDiscardsThem)
+{
+    const auto write = [](PixelClient& client) {
+        client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+        client.program->DeclareTemporaryRegisters(3);
+        client.Write(R"(
+            LaneIndex r0.x =
+            And r0.x = r0.x, 1
+            Move r1 = 0
+            Loop
+            AddInt r1.x = r1.x, 1
+            Discard.NonZero r0.x
+            CompareInt.Less r2.x = r1.x, 5
+            Or r2.x = r2.x, r0.x
+            BreakConditional.Zero r2.x
+            EndLoop
+            LaneIndex r0.x =
+            And r0.x = r0.x, 64
+            Loop
+            AddInt r1.y = r1.y, 1
+            CompareInt.Less r2.x = r1.y, 5
+            Or r2.x = r2.x, r0.x
+            BreakConditional.Zero r2.x
+            EndLoop
+            IntToFloat r1.xy = r1.xy
+            DerivativeX o0 = r1.xyyy)");
+    };
+    TestTools::ForEachKernel(write, [](PixelClient&, const std::vector<PixelWrite>& pixels) {
+        ASSERT_FALSE(pixels.empty());
+        for (const PixelWrite& pixel : pixels)
+            EXPECT_EQ(ColorOf(pixel), (Vec4{-4, 0, 0, 0}));
+    });
+}
+
 // Others cost what the program says.
 TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
 {
@@ -245,11 +280,11 @@ TEST(OpenGLPixelMemory, OnlyEndsLoopsThatMayWait)
         uint32_t ended; // loops
         uint32_t loops = 1;
     } cases[] = {
-        {"", kWaits + count, 0}, // no other pixel runs
-        {derive, kCounts + count, 1},
+        {"", kWaits + count, 0},      // no other pixel runs
+        {derive, kCounts + count, 0}, // as many rounds for all
         {derive, kWaits, 0},
         {discard, kWaits, 1},
-        {discard, kCounts, 0}, // as many rounds for all
+        {discard, kCounts, 0},
         {discard, kCounts + inner, 0, 2},
         {discard, kWaits + inner, 2, 2}, // which would run in each round of the other
         {discard, kWaits + count, 1},
@@ -293,14 +328,17 @@ TEST(OpenGLPixelMemory, NeighboursStayInLoops)
     constexpr uint32_t kLeftPixels = 0x55555555;
     for (const bool discards : {false, true}) {
         const auto write = [&](PixelClient& client) {
-            DeclareRegisters(client, 3);
-            client.Write(std::string(R"(
+            client.program->DeclareOutput(0, Usage::Color, 0, Mask::XYZW);
+            client.program->DeclareTemporaryRegisters(3);
+            if (!discards)
+                client.program->DeclareUAVRaw(0, false);
+            client.Write(R"(
                 LaneIndex r0.x =
                 And r0.xy = r0.x, (1, 64, 0, 0)
-                MultiplyAddInt r0.x = r0.x, 7, 3
                 AddInt r0.z = r0.y, 1
-                Move r1 = 0)") +
-                         (discards ? "\nDiscard.NonZero r0.y" : "") + R"(
+                Move r1 = 0
+                MultiplyAddInt r0.x = r0.x, 7, )" +
+                         std::string(discards ? "1500\nDiscard.NonZero r0.y" : "3") + R"(
                 Loop
                     CompareInt.GreaterEqual r2.x = r1.x, r0.x
                     BreakConditional.NonZero r2.x)" +
@@ -321,26 +359,30 @@ TEST(OpenGLPixelMemory, NeighboursStayInLoops)
     }
 }
 
-// So they do where memory has answers for others only.
+// So they do where memory has answers for others only, even if they wait for one in each round.
 TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
 {
     const TestTools::KeptCalls kept(TestTools::KeptCalls::kAll);
     constexpr uint32_t kLeftPixels = 0x55555555;
     const std::string ask = "AtomicReturnAdd r2.z, u0 = 0, 1\n", count = "AddInt r1.x = r1.x, 1\n",
                       compare = "CompareInt.GreaterEqual r2.x = r1.x, r0.x\n",
-                      test = compare + "BreakConditional.NonZero r2.x\n", end = "EndLoop\n";
+                      test = compare + "BreakConditional.NonZero r2.x\n", end = "EndLoop\n",
+                      wait = "Loop\n" + ask + "BreakConditional.NonZero r2.z\n" + end;
     const struct
     {
         std::string loop;
+        std::string called = "";
         bool servesFewPixels = false;
     } cases[] = {
-        {"Loop\n" + test + "Call #1\n" + count + end, true},
+        {"Loop\n" + test + "Call #1\n" + count + end, ask, true},
+        {"Loop\n" + test + "Call #1\n" + count + end, wait, true},
+        {"Loop\n" + test + wait + count + end},
         {"Loop\n" + test + ask + count + end},
         {"Loop\n" + ask + count + test + end},
         {"Loop\n" + test + count + ask + "ContinueConditional.NonZero r0.y\n" + ask + end},
         {"RepeatLoop\n" + ask + count + compare + "EndRepeatLoop.NonZero r2.x\n"},
     };
-    for (const auto& [loop, servesFewPixels] : cases) {
+    for (const auto& [loop, called, servesFewPixels] : cases) {
         const auto write = [&](PixelClient& client) {
             DeclareRegisters(client, 3);
             client.Write(
@@ -349,7 +391,7 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
                 loop +
                 "AtomicReturnAnd r2.w, u0 = 4, 0\nReturnConditional.NonZero r2.w\n"
                 "IntToFloat r1 = r1\nDerivativeX o0 = r1.x\nReturn\nLabel #1\n" +
-                ask + "Return");
+                called + "Return");
             client.covered = kLeftPixels;
             client.servesFewPixels = servesFewPixels;
             client.units.surfaces[PixelClient::kFirstUAV] = Surface::Zeros(8);

@@ -14,7 +14,8 @@ std::string FaultOf(uint32_t seed, RenderCoreFamily family, OPTIMIZER_LEVEL leve
     client.program->DeclareOutput(0, SHADER_USAGE::Color, 0, SHADER_MASK::XYZW);
     client.program->DeclareTemporaryRegisters(6);
     client.program->DeclareIndexedTemporaryArray(0, 2);
-    client.program->DeclareUAVRaw(0, false);
+    if (program.HasMemory())
+        client.program->DeclareUAVRaw(0, false);
     client.Write(text);
     client.covered = program.Covered();
     if (!client.Compile(nullptr, level))

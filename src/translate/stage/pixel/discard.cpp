@@ -65,7 +65,11 @@ void KeepPixelsWhere(ScalarOperation& op, IROpcode opcode, ILComparison comparis
                      const IRValue& b)
 {
     op.Compare(opcode, comparison, a, b, kMask).Predicate(kMask);
-    static_cast<CPixelShaderTranslator&>(op.stage).LimitPatience(op);
+    auto& translator = static_cast<CPixelShaderTranslator&>(op.stage);
+    if (!translator.HasPatience())
+        return;
+    op.Compare(opcode, comparison, a, b);
+    translator.LimitPatience(op, op.Flag());
 }
 
 void CopyFlags(ScalarOperation& op, uint32_t from, uint32_t to)

@@ -1,6 +1,7 @@
 // Loops lose the pixels that have no effect. What they wait for may never come to these: they were discarded
 // because of it, or memory doesn't answer them, and keeps nothing of what they store. Nobody can tell which
-// loops wait, so such pixels have patience for some rounds, and leave when it ends.
+// loops wait, so such pixels have patience for some rounds, and leave when it ends. Where nobody reads their
+// values, they leave at once.
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
@@ -11,31 +12,49 @@
 #include <algorithm>
 
 namespace OXA {
+namespace {
 
-// Nobody needs the values of pixels without an effect where the program has no derivatives.
-float CPixelShaderTranslator::Patience() const
+constexpr float kEndless = 0x1p100f; // no price makes it smaller
+
+} // namespace
+
+// Whether only discarded pixels may wait in vain. Memory answers none without an effect.
+bool CPixelShaderTranslator::NeighboursEndLoops() const
 {
-    return shader_.properties->use.needsDerivatives ? kPatience : 0;
+    return setup.program->uavs->GetCount() == 0 && !HasPhases();
 }
 
+void CPixelShaderTranslator::BeginWithPatience(ScalarOperation& op)
+{
+    if (HasPatience() && NeighboursEndLoops())
+        op.Op(IROpcode::Vec4Move)
+            .Dst({*patience_, SShaderWriteMask::X, IRDataType::F32})
+            .Src(IRValue::Immediate(kEndless));
+}
+
+// In front of an outermost loop.
 void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
 {
-    constexpr float kEndless = 0x1p100f; // for pixels with an effect: no price makes it smaller
+    const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::F32);
+    const IRValue little = IRValue::Immediate(static_cast<float>(kPatience));
+    if (NeighboursEndLoops()) {
+        op.Op(IROpcode::Vec4Maximum).Dst(patience).Src(*patience_).Src(little);
+        return;
+    }
     if (!HasDiscard())
         LoadPixelMask(op, op.Flag());
-    const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::F32);
     op.Op(IROpcode::Vec4Move).Dst(patience).Src(IRValue::Immediate(kEndless));
-    op.Select(patience, *patience_, IRValue::Immediate(Patience()), HasDiscard() ? kPixelMask : op.Flag());
+    op.Select(patience, *patience_, little, HasDiscard() ? kPixelMask : op.Flag());
 }
 
-// Pixels may be discarded again and again, and must not gain any.
-void CPixelShaderTranslator::LimitPatience(ScalarOperation& op)
+// Pixels may be discarded again and again, and must not gain any. OpenGL promises nothing of what their
+// neighbours find, so there they leave the loop at once.
+void CPixelShaderTranslator::LimitPatience(ScalarOperation& op, uint32_t kept)
 {
-    if (!patience_)
-        return;
+    const float most = setup.client == COMPILER_CLIENT_TYPE::OpenGL ? 0 : kPatience;
     const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::F32);
-    op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(IRValue::Immediate(Patience()));
-    op.Select({*patience_, SShaderWriteMask::X, IRDataType::F32}, *patience_, limited.reg, kPixelMask);
+    op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(IRValue::Immediate(most));
+    op.Select({*patience_, SShaderWriteMask::X, IRDataType::F32}, *patience_, limited.reg, kept);
 }
 
 const SLoopToLeave* CPixelShaderTranslator::FindLoopToLeave(const CShaderInstruction& il) const
@@ -46,18 +65,21 @@ const SLoopToLeave* CPixelShaderTranslator::FindLoopToLeave(const CShaderInstruc
 }
 
 // At the begin of each round.
-ErrorCode CPixelShaderTranslator::LosePatience(uint32_t price, CIRBlock& block)
+ErrorCode CPixelShaderTranslator::LeaveWithoutEffect(const SLoopToLeave& loop, CIRBlock& block)
 {
     CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
     ScalarOperation op(*scalar_, ir);
-    op.Op(IROpcode::Vec4Add)
-        .Dst({*patience_, SShaderWriteMask::X, IRDataType::F32})
-        .Src(*patience_)
-        .Src(IRValue::Immediate(-static_cast<float>(price)));
-    op.Test(IROpcode::Vec4Compare, ILComparison::Less, IRValue(*patience_).Channel(0),
-            IRValue::Immediate(0.0f));
-    const IRValue goes = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
-    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(goes);
+    if (HasPatience()) {
+        op.Op(IROpcode::Vec4Add)
+            .Dst({*patience_, SShaderWriteMask::X, IRDataType::F32})
+            .Src(*patience_)
+            .Src(IRValue::Immediate(-static_cast<float>(loop.price)));
+        op.Test(IROpcode::Vec4Compare, ILComparison::GreaterEqual, IRValue(*patience_).Channel(0),
+                IRValue::Immediate(static_cast<float>(loop.reserve)));
+    } else
+        CopyFlags(op, kPixelMask, op.Flag());
+    const IRValue stays = op.Tested(kIdentitySwizzle); // which may take an instruction, in front of the jump
+    JumpOut(op, IROpcode::LoopBreakConditional, labels.GetBreakLabel()).Predicate(stays, true);
     return ir.Status();
 }
 

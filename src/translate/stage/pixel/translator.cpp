@@ -25,7 +25,7 @@ CPixelShaderTranslator::~CPixelShaderTranslator() = default;
 ErrorCode CPixelShaderTranslator::Initialize()
 {
     scalar_ = CScalarTranslator::Create(setup, *this);
-    if (!loopsToLeave_.Empty())
+    if (!loopsToLeave_.Empty() && shader_.properties->use.needsDerivatives)
         patience_ = context_.translated.Take(context_.halves * context_.registersPerValue);
     return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
 }
@@ -84,13 +84,13 @@ uint32_t CPixelShaderTranslator::GetStageValue() const
 ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction& il, CIRBlock& block)
 {
     const SLoopToLeave* const loop = FindLoopToLeave(il);
-    if (loop && loop->startsPatience) {
+    if (loop && loop->startsPatience && HasPatience()) {
         CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
         ScalarOperation op(*scalar_, ir);
         StartPatience(op);
     }
     const ErrorCode status = TranslateOperation(il, block);
-    return Ok(status) && loop && loop->price != 0 ? LosePatience(loop->price, block) : status;
+    return Ok(status) && loop && loop->price != 0 ? LeaveWithoutEffect(*loop, block) : status;
 }
 
 ErrorCode CPixelShaderTranslator::TranslateOperation(const CShaderInstruction& il, CIRBlock& block)
@@ -124,6 +124,7 @@ ErrorCode CPixelShaderTranslator::EmitPrologue(CIRBlock& block)
     StoreIndexedInputs(op);
     if (HasDiscard() && !IsInPhase())
         LoadPixelMask(op, kPixelMask);
+    BeginWithPatience(op);
     if (shader_.properties->use.ChangesMemory())
         RoundPoints(op, true); // memory would take what the others write before the program's end
     FindEarlyDiscards();

@@ -53,8 +53,10 @@ public:
     uint32_t GetStageValue() const override;
 
     bool WritesTarget(uint32_t target) const;
-    // loop_exits.cpp: the program has discarded pixels.
-    void LimitPatience(ScalarOperation& op);
+    // loop_exits.cpp: whether pixels without an effect stay in loops for a while. Those without the flag have
+    // been discarded.
+    bool HasPatience() const { return patience_.has_value(); }
+    void LimitPatience(ScalarOperation& op, uint32_t kept);
     // target_read.cpp: the colour that a pixel of a render target has now. Without a number, it is that of
     // the sample that the thread or the phase runs for.
     uint32_t ReadTarget(ScalarOperation& op, uint32_t target, const std::optional<IRValue>& sample);
@@ -123,9 +125,10 @@ private:
 
     // --- loop_exits.cpp
     const SLoopToLeave* FindLoopToLeave(const CShaderInstruction& il) const;
-    float Patience() const;
+    bool NeighboursEndLoops() const;
+    void BeginWithPatience(ScalarOperation& op);
     void StartPatience(ScalarOperation& op);
-    ErrorCode LosePatience(uint32_t price, CIRBlock& block);
+    ErrorCode LeaveWithoutEffect(const SLoopToLeave& loop, CIRBlock& block);
 
     // --- phases.cpp
     bool IsInPhase() const;
