@@ -30,8 +30,8 @@ namespace OXA {
 // are there. Of one that waits elsewhere LaneRead finds what it had before: what was computed since, on the
 // way that it didn't take, means nothing for it. An array whose elements are chosen at run time counts as one
 // variable there. Where lanes part by jumps in place of If and Loop, or miss a call of a function that calls
-// itself, LaneRead may find nothing of those that wait. Discarded pixels go on, though not in loops without a
-// counter: LaneRead finds what they compute, but they change no memory.
+// itself, LaneRead may find nothing of those that wait. Discarded pixels go on, but may leave loops early:
+// LaneRead finds what they have computed by then, and they change no memory.
 //
 // 0 is no null address of shared and private memory, whose first variables lie there, unless the kernel
 // reaches any memory (AccessesAnyMemory): take NullAddress and AddressCompareNull.

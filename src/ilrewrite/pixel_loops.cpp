@@ -83,6 +83,9 @@ public:
     }
 
 private:
+    // Of the patience, for what loops leave to those around them.
+    static constexpr uint32_t kShare = kPatience / 8, kMostShares = 4;
+
     struct Loop
     {
         const CShaderInstruction* begin = nullptr;
@@ -119,7 +122,7 @@ private:
         if (Loop* const outermost = OutermostOf(open_))
             outermost->startsPatience = true;
         else
-            Merge(status_, found_.PushBack({&call, 0, true}));
+            Merge(status_, found_.PushBack({&call, 0, true, ReserveOfCalls()}));
     }
 
     // What runs once, such as an unrolled loop, has no rounds to pay for.
@@ -209,17 +212,19 @@ private:
                 (!whole_.asksMemory || !counted->Counter().bound.IsImmediate()));
     }
 
-    // What the loop waits for may never come. Those around go on with the rest.
+    // What the loop waits for may never come, above all where it asks itself. Those around it go on with the
+    // reserve, and so do those beside it that don't ask.
     uint32_t FindReserve(const Loop& loop) const
     {
-        constexpr uint32_t kShare = kPatience / 8, kMost = kPatience / 2;
-        if (!whole_.asksMemory)
-            return 0;
         if (loop.outer == kNoILIndex)
-            return isCalled_ ? kShare : 0; // calls may stand in any loop
+            return isCalled_ ? ReserveOfCalls() : 0;
         const Loop& outer = loops_[loop.outer];
-        return std::min(outer.reserve + (outer.isLeft ? kShare : 0), kMost);
+        if (!outer.isLeft || !whole_.asksMemory)
+            return outer.reserve;
+        return std::min(outer.reserve + (loop.price > 1 ? 2 : 1) * kShare, kMostShares * kShare);
     }
+    // Calls may stand in any loop. Those outside of loops begin with as much more.
+    uint32_t ReserveOfCalls() const { return whole_.asksMemory ? (kMostShares - 1) * kShare : 0; }
 
     void FindLeft()
     {

@@ -17,7 +17,9 @@ struct SLoopToLeave
     const CShaderInstruction* begin = nullptr; // or a call outside of loops, whose function has some
     uint32_t price = 0; // that a round takes of the patience; 0: there are only others within
     bool startsPatience = false;
-    uint32_t reserve = 0; // of the patience: the loop is left with that much for those around it
+    // Of the patience: the loop is left with that much for those around it, and the call begins with as much
+    // more.
+    uint32_t reserve = 0;
 };
 
 } // namespace OXA

@@ -55,7 +55,8 @@ public:
         text += Waiting() + Counting() +
                 "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
                 (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" +
-                (countsInCalls_ ? CountingLoop() : "") + (Chance() ? Waiting() : "") +
+                (discarded_ != 0 && Chance() ? kDiscard : "") + (countsInCalls_ ? CountingLoop() : "") +
+                (Chance() ? Waiting() : "") +
                 "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
         return hasMemory_ ? text : WithoutMemory(text);
     }
@@ -72,8 +73,9 @@ public:
         }
         if (written != (endsInDiscard_ ? 0 : alive))
             return "wrote the pixels " + std::to_string(written);
+        const uint32_t added = hasMemory_ ? alive : 0;
         for (uint32_t pixel = 0; pixel < 32; ++pixel)
-            if (memory.Dword(pixel) != 1 + (hasMemory_ && (alive >> pixel & 1)))
+            if (memory.Dword(pixel) != 1 + (added >> pixel & 1))
                 return "wrong memory of pixel " + std::to_string(pixel);
         return memory.Dword(kLock) == 1 ? "" : "left the lock closed";
     }

@@ -376,7 +376,9 @@ TEST(OpenGLPixelMemory, NeighboursCountToTheEnd)
     } cases[] = {
         {"Loop\n" + test + "Call #1\n" + count + end, ask, true},
         {"Loop\n" + test + "Call #1\n" + count + end, wait, true},
+        {"Loop\nLoop\n" + test + "Call #1\n" + count + end + test + end, wait, true},
         {"Loop\n" + test + wait + count + end},
+        {"Loop\n" + wait + "Loop\n" + test + count + end + test + end},
         {"Loop\n" + test + ask + count + end},
         {"Loop\n" + ask + count + test + end},
         {"Loop\n" + test + count + ask + "ContinueConditional.NonZero r0.y\n" + ask + end},

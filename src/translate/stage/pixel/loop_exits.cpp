@@ -1,7 +1,7 @@
 // Loops lose the pixels that have no effect. What they wait for may never come to these: they were discarded
 // because of it, or memory doesn't answer them, and keeps nothing of what they store. Nobody can tell which
-// loops wait, so such pixels have patience for some rounds, and leave when it ends. Where nobody reads their
-// values, they leave at once.
+// loops wait, so such pixels have patience for some rounds, and leave when it ends. Where the program has no
+// derivatives, they leave at once.
 #include "ir/program/scalar_contexts.h"
 #include "shader/pixel_shader.h"
 #include "translate/common/flow_control.h"
@@ -32,11 +32,11 @@ void CPixelShaderTranslator::BeginWithPatience(ScalarOperation& op)
             .Src(IRValue::Immediate(kEndless));
 }
 
-// In front of an outermost loop.
-void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
+// In front of an outermost loop, or of a call.
+void CPixelShaderTranslator::StartPatience(ScalarOperation& op, uint32_t reserve)
 {
     const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::F32);
-    const IRValue little = IRValue::Immediate(static_cast<float>(kPatience));
+    const IRValue little = IRValue::Immediate(static_cast<float>(kPatience + reserve));
     if (NeighboursEndLoops()) {
         op.Op(IROpcode::Vec4Maximum).Dst(patience).Src(*patience_).Src(little);
         return;
@@ -48,10 +48,10 @@ void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
 }
 
 // Pixels may be discarded again and again, and must not gain any. OpenGL promises nothing of what their
-// neighbours find, so there they leave the loop at once.
+// neighbours find, so there they leave the loop at once. In functions they would leave the next one, too.
 void CPixelShaderTranslator::LimitPatience(ScalarOperation& op, uint32_t kept)
 {
-    const float most = setup.client == COMPILER_CLIENT_TYPE::OpenGL ? 0 : kPatience;
+    const float most = setup.client == COMPILER_CLIENT_TYPE::OpenGL && IsMainFunction() ? 0 : kPatience;
     const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::F32);
     op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(IRValue::Immediate(most));
     op.Select({*patience_, SShaderWriteMask::X, IRDataType::F32}, *patience_, limited.reg, kept);

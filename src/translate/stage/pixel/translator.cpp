@@ -87,7 +87,7 @@ ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction&
     if (loop && loop->startsPatience && HasPatience()) {
         CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
         ScalarOperation op(*scalar_, ir);
-        StartPatience(op);
+        StartPatience(op, loop->reserve);
     }
     const ErrorCode status = TranslateOperation(il, block);
     return Ok(status) && loop && loop->price != 0 ? LeaveWithoutEffect(*loop, block) : status;

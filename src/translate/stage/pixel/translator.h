@@ -127,7 +127,7 @@ private:
     const SLoopToLeave* FindLoopToLeave(const CShaderInstruction& il) const;
     bool NeighboursEndLoops() const;
     void BeginWithPatience(ScalarOperation& op);
-    void StartPatience(ScalarOperation& op);
+    void StartPatience(ScalarOperation& op, uint32_t reserve);
     ErrorCode LeaveWithoutEffect(const SLoopToLeave& loop, CIRBlock& block);
 
     // --- phases.cpp
