@@ -216,14 +216,14 @@ private:
     // reserve, and so do those beside it that don't ask.
     uint32_t FindReserve(const Loop& loop) const
     {
-        if (loop.outer == kNoILIndex)
-            return isCalled_ ? ReserveOfCalls() : 0;
-        const Loop& outer = loops_[loop.outer];
-        if (!outer.isLeft || !whole_.asksMemory)
-            return outer.reserve;
-        return std::min(outer.reserve + (loop.price > 1 ? 2 : 1) * kShare, kMostShares * kShare);
+        if (!whole_.asksMemory)
+            return 0;
+        const Loop* const outer = loop.outer != kNoILIndex ? &loops_[loop.outer] : nullptr;
+        const uint32_t around = outer ? outer->reserve : isCalled_ ? ReserveOfCalls() : 0;
+        const uint32_t shares = (outer && outer->isLeft) + (loop.price > 1);
+        return std::min(around + shares * kShare, kMostShares * kShare);
     }
-    // Calls may stand in any loop. Those outside of loops begin with as much more.
+    // Calls may stand in any loop.
     uint32_t ReserveOfCalls() const { return whole_.asksMemory ? (kMostShares - 1) * kShare : 0; }
 
     void FindLeft()

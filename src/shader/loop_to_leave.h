@@ -9,7 +9,8 @@ namespace OXA {
 class CShaderInstruction;
 
 // Rounds that such a pixel takes part in, and messages that it sends there, from the begin of the outermost
-// loop or the call of a function on. Its neighbours find the right values where the program takes fewer.
+// loop or the call of a function on. Its neighbours find the right values where the program takes fewer, and
+// no loop within others waits.
 constexpr uint32_t kPatience = 1024;
 
 struct SLoopToLeave
@@ -17,8 +18,7 @@ struct SLoopToLeave
     const CShaderInstruction* begin = nullptr; // or a call outside of loops, whose function has some
     uint32_t price = 0; // that a round takes of the patience; 0: there are only others within
     bool startsPatience = false;
-    // Of the patience: the loop is left with that much for those around it, and the call begins with as much
-    // more.
+    // Of the patience: the loop is left with that much for others. What starts it gives as much more.
     uint32_t reserve = 0;
 };
 
