@@ -84,7 +84,7 @@ public:
 
 private:
     // Of the patience, for what loops leave to those around them.
-    static constexpr uint32_t kShare = kPatience / 8, kMostShares = 4;
+    static constexpr uint32_t kShare = kPatience / 8, kMostShares = 6;
 
     struct Loop
     {
@@ -224,7 +224,7 @@ private:
         return std::min(around + shares * kShare, kMostShares * kShare);
     }
     // Calls may stand in any loop.
-    uint32_t ReserveOfCalls() const { return whole_.asksMemory ? (kMostShares - 1) * kShare : 0; }
+    uint32_t ReserveOfCalls() const { return whole_.asksMemory ? kMostShares / 2 * kShare : 0; }
 
     void FindLeft()
     {
