@@ -122,7 +122,7 @@ private:
         if (Loop* const outermost = OutermostOf(open_))
             outermost->startsPatience = true;
         else
-            Merge(status_, found_.PushBack({&call, 0, true, ReserveOfCalls()}));
+            Merge(status_, found_.PushBack({&call, 0, true}));
     }
 
     // What runs once, such as an unrolled loop, has no rounds to pay for.

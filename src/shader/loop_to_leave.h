@@ -18,8 +18,7 @@ struct SLoopToLeave
     const CShaderInstruction* begin = nullptr; // or a call outside of loops, whose function has some
     uint32_t price = 0; // that a round takes of the patience; 0: there are only others within
     bool startsPatience = false;
-    // Of the patience: the loop is left with that much for others. What starts it gives as much more.
-    uint32_t reserve = 0;
+    uint32_t reserve = 0; // of the patience, which the loop leaves to others
 };
 
 } // namespace OXA

@@ -37,11 +37,14 @@ public:
     // derivatives show is in r4.x.
     std::string Text()
     {
+        const uint32_t side = Below(2); // of squares, which loses pixels
         std::string text = "And r0.y = r0.x, 1\nMultiplyAddInt r0.z = r0.y, 7, 3\nAddInt r0.w = r0.y, 1\n"
-                           "And r5.w = r0.x, 5\nCompareInt.Equal r5.w = r5.w, 5\nShiftLeft r0.x = r0.x, 2\n"
+                           "And r5.w = r0.x, 5\nCompareInt.Equal r5.w = r5.w, " +
+                           std::to_string(4 + side) +
+                           "\nShiftLeft r0.x = r0.x, 2\n"
                            "AddInt r5.z = r5.w, 1\nMove r4 = 0\nMove r1 = 0\n";
         if (!hasMemory_ || Chance()) {
-            discarded_ = 0xA0A0A0A0;
+            discarded_ = 0x50505050 << side;
             text += kDiscard;
         }
         text += Chance() ? Counting() : "";
@@ -201,8 +204,14 @@ private:
             "AtomicReturnOr r3.z, u0 = r0.x, 0\nLoop\nBreakConditional.NonZero r3.z\nEndLoop\n",
         };
         std::string loop = AnyOf(kLoops, 2);
+        const uint32_t most =
+            loop.find("u0") == std::string::npos ? 900 : 490; // rounds that derivatives survive
+        if (isBytecode_ && discarded_ != 0 && Chance(4))      // OpenGL's would leave the loop
+            loop.insert(loop.find("AddInt r4.x"), kDiscard);
         if (hasMemory_ && Chance())
             loop.insert(loop.find("AddInt r4.x"), AnyOf(kWaits, 2));
+        else if (Chance(4))
+            return "Move r3 = -" + std::to_string(most) + "\n" + loop;
         return "Move r3 = 0\n" + loop;
     }
 

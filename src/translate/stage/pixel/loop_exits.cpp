@@ -33,10 +33,10 @@ void CPixelShaderTranslator::BeginWithPatience(ScalarOperation& op)
 }
 
 // In front of an outermost loop, or of a call.
-void CPixelShaderTranslator::StartPatience(ScalarOperation& op, uint32_t reserve)
+void CPixelShaderTranslator::StartPatience(ScalarOperation& op)
 {
     const IRTarget patience(*patience_, SShaderWriteMask::X, IRDataType::F32);
-    const IRValue little = IRValue::Immediate(static_cast<float>(kPatience + reserve));
+    const IRValue little = IRValue::Immediate(limitedPatience_);
     if (NeighboursEndLoops()) {
         op.Op(IROpcode::Vec4Maximum).Dst(patience).Src(*patience_).Src(little);
         return;
@@ -51,9 +51,10 @@ void CPixelShaderTranslator::StartPatience(ScalarOperation& op, uint32_t reserve
 // neighbours find, so there they leave the loop at once. In functions they would leave the next one, too.
 void CPixelShaderTranslator::LimitPatience(ScalarOperation& op, uint32_t kept)
 {
-    const float most = setup.client == COMPILER_CLIENT_TYPE::OpenGL && IsMainFunction() ? 0 : kPatience;
+    const bool leavesAtOnce = setup.client == COMPILER_CLIENT_TYPE::OpenGL && IsMainFunction();
+    const IRValue most = IRValue::Immediate(leavesAtOnce ? 0 : limitedPatience_);
     const IRTarget limited(op.NewValue(), SShaderWriteMask::X, IRDataType::F32);
-    op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(IRValue::Immediate(most));
+    op.Op(IROpcode::Vec4Minimum).Dst(limited).Src(*patience_).Src(most);
     op.Select({*patience_, SShaderWriteMask::X, IRDataType::F32}, *patience_, limited.reg, kept);
 }
 

@@ -10,6 +10,8 @@
 #include "translate/scalar/translator.h"
 #include "translate/stage/pixel/operations.h"
 
+#include <algorithm>
+
 namespace OXA {
 
 CPixelShaderTranslator::CPixelShaderTranslator(const STranslationSetup& setup,
@@ -25,8 +27,11 @@ CPixelShaderTranslator::~CPixelShaderTranslator() = default;
 ErrorCode CPixelShaderTranslator::Initialize()
 {
     scalar_ = CScalarTranslator::Create(setup, *this);
-    if (!loopsToLeave_.Empty() && shader_.properties->use.needsDerivatives)
+    if (!loopsToLeave_.Empty() && shader_.properties->use.needsDerivatives) {
         patience_ = context_.translated.Take(context_.halves * context_.registersPerValue);
+        const uint32_t reserve = std::ranges::max(loopsToLeave_, {}, &SLoopToLeave::reserve).reserve;
+        limitedPatience_ = static_cast<float>(kPatience + reserve);
+    }
     return SuccessIf(static_cast<bool>(scalar_), ErrorCode::OutOfMemory);
 }
 
@@ -87,7 +92,7 @@ ErrorCode CPixelShaderTranslator::TranslateInstruction(const CShaderInstruction&
     if (loop && loop->startsPatience && HasPatience()) {
         CIRBuilder ir(block, setup.simdMode, scalar_->DispatchedChannels());
         ScalarOperation op(*scalar_, ir);
-        StartPatience(op, loop->reserve);
+        StartPatience(op);
     }
     const ErrorCode status = TranslateOperation(il, block);
     return Ok(status) && loop && loop->price != 0 ? LeaveWithoutEffect(*loop, block) : status;

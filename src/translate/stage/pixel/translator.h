@@ -127,7 +127,7 @@ private:
     const SLoopToLeave* FindLoopToLeave(const CShaderInstruction& il) const;
     bool NeighboursEndLoops() const;
     void BeginWithPatience(ScalarOperation& op);
-    void StartPatience(ScalarOperation& op, uint32_t reserve);
+    void StartPatience(ScalarOperation& op);
     ErrorCode LeaveWithoutEffect(const SLoopToLeave& loop, CIRBlock& block);
 
     // --- phases.cpp
@@ -192,6 +192,7 @@ private:
     uint32_t byteTestValues_ = 0;      // the driver's constants for it
     uint32_t testedBytes_[2] = {};     // by half, with their place
     std::optional<uint32_t> patience_; // a value with one component: see loop_exits.cpp
+    float limitedPatience_ = 0;        // of pixels without an effect, with what any loop leaves to others
     uint32_t fog_ = 0;                 // a value of the translator: the input of the formula, and its result
 };
 
