@@ -219,12 +219,11 @@ private:
         if (!whole_.asksMemory)
             return 0;
         const Loop* const outer = loop.outer != kNoILIndex ? &loops_[loop.outer] : nullptr;
-        const uint32_t around = outer ? outer->reserve : isCalled_ ? ReserveOfCalls() : 0;
+        const uint32_t ofCalls = isCalled_ ? kMostShares / 2 * kShare : 0; // which may stand in any loop
+        const uint32_t around = outer ? outer->reserve : ofCalls;
         const uint32_t shares = (outer && outer->isLeft) + (loop.price > 1);
         return std::min(around + shares * kShare, kMostShares * kShare);
     }
-    // Calls may stand in any loop.
-    uint32_t ReserveOfCalls() const { return whole_.asksMemory ? kMostShares / 2 * kShare : 0; }
 
     void FindLeft()
     {

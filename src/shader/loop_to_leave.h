@@ -10,7 +10,7 @@ class CShaderInstruction;
 
 // Rounds that such a pixel takes part in, and messages that it sends there, from the begin of the outermost
 // loop or the call of a function on. Its neighbours find the right values where the program takes fewer, and
-// no loop within others waits.
+// no loop waits there before.
 constexpr uint32_t kPatience = 1024;
 
 struct SLoopToLeave
