@@ -1,5 +1,5 @@
 // Pixel shaders from bytecode to the colours that their kernels write.
-#include "frontend/bytecode_program.h"
+#include "frontend/bytecode_text.h"
 #include "frontend/direct3d12_client.h"
 #include "frontend/direct3d_client.h"
 #include "frontend/pixel_client.h"
@@ -366,6 +366,48 @@ TEST_P(Direct3DPixel, DiscardsInFrontOfSubroutines)
                       static_cast<Family>(GetParam()));
         EXPECT_EQ(std::ranges::count_if(kernel, &Instruction::endOfThread), length == kShort ? 2 : 1);
     }
+}
+
+// Functions may know only the pixels that call them. Those of column 1 run for their neighbours alone.
+TEST_P(Direct3DPixel, GoesOnWhereNoCallerHasAnEffect)
+{
+    const KeptCalls kept(KeptCalls::kAll);
+    inputs[0] = {Plane{4, 0, 0}}; // the column
+    coveredPixels = 0;
+    for (uint32_t i = 0; i < kPixels; ++i)
+        coveredPixels |= uint32_t{inputs[0][0].At(PixelClient::PositionOf(i, 0)) != 1} << i;
+    BytecodeProgram program(ProgramType::Pixel);
+    program.Add(Opcode::DclInputPs, {Masked(Input, 0, 1)}, {kLinearInput});
+    program.Add(Opcode::DclOutput, {Masked(Output, 0)});
+    program.Add(Opcode::DclTemps, {}, {.words = {1}});
+    program.Add(Opcode::FToU, {Masked(Temp, 0, 1), Selected(Input, 0, 0)});
+    AddText(program, R"(
+        And r0.y = r0.x, 1
+        And r0.z = r0.x, 2
+        And r0.w = r0.x, 4
+        If.NonZero r0.y
+            Call #1
+            Call #2
+        EndIf
+        If.NonZero r0.z
+            Call #2
+            Call #1
+        EndIf
+        Discard.NonZero r0.w)");
+    for (uint32_t i = 0; i < 10; ++i) // without a branch, where the thread could end
+        AddText(program, "AddInt r0.x = r0.x, r0.x");
+    AddText(program, R"(
+        DerivativeXFine o0 = r0.xxxx
+        Return
+        Label #1
+        Discard.NonZero r0.w
+        Return
+        Label #2
+        Loop
+            BreakConditional.Zero r0.w
+        EndLoop)");
+    ASSERT_TRUE(Compile(program));
+    EXPECT_EQ(Run().size(), std::popcount(coveredPixels));
 }
 
 // Where the driver must tell, it does so behind the constants.
