@@ -51,16 +51,17 @@ public:
         text += Chance() ? "AtomicReturnOr r1.x, u0 = r0.x, 0\n" : "LoadRaw r1.x = r0.x, u0\n";
         for (uint32_t i = 1 + Below(4); i > 0; --i) {
             for (uint32_t way = Below(4); way > 0; --way)
-                text += Chance(12) ? Call() : Way();
+                text += Chance(4) ? Call() : Way();
             text += Chance() ? Waiting() : "";
             text += Chance() ? Counting() : "";
         }
-        text += Waiting() + Counting() +
+        text += Waiting() + Counting() + (Chance() ? StraightEnd() : "") +
                 "AtomicAdd u0 = r0.x, r1.x\nIntToFloat r4 = r4\nDerivativeX o0 = r4.x\n" +
                 (Below(4) == 0 ? ForNobody() : "") + "Return\nLabel #1\n" +
                 (discarded_ != 0 && Chance() ? kDiscard : "") + (countsInCalls_ ? CountingLoop() : "") +
                 (Chance() ? Waiting() : "") +
-                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\n";
+                "Move r2.y = r1.x\nReturnConditional.NonZero r2.y\nMove r1.x = 0\nReturn\nLabel #2\n" +
+                kDiscardOfNobody + "Return\n";
         return hasMemory_ ? text : WithoutMemory(text);
     }
 
@@ -87,6 +88,8 @@ private:
     static constexpr uint32_t kCovered[] = {0x55555555, 0xAAAAAAAA, 0xDDBBFFED, 0x00010800};
     static constexpr uint32_t kLock = 32; // a counter stands behind it
     static constexpr const char* kDiscard = "Discard.NonZero r5.w\n";
+    static constexpr const char* kDiscardOfNobody =
+        "CompareInt.Equal r2.x = r1.x, 12345678\nDiscard.NonZero r2.x\n";
 
     // What would ask it takes r5.z, which is 1 for all but discarded pixels.
     static std::string WithoutMemory(const std::string& text)
@@ -101,6 +104,15 @@ private:
                 result += "Move" + line.substr(answer, std::strlen(" r0.x")) + " = r5.z\n";
         }
         return result;
+    }
+
+    // Many instructions behind a discard, none of which is a branch.
+    static std::string StraightEnd()
+    {
+        std::string text = kDiscardOfNobody;
+        for (uint32_t i = 0; i < 10; ++i)
+            text += "ExclusiveOr r4 = r4, r0.x\n";
+        return text;
     }
 
     // Pixels with an answer don't come to the loop.
@@ -122,7 +134,7 @@ private:
         constexpr const char* kWays[] = {
             "Move r2.x = r1.x\nMove r1.x = r2.x\n",
             "CompareInt.Equal r2.x = r1.x, 12345678\nReturnConditional.NonZero r2.x\n", // nobody does
-            "CompareInt.Equal r2.x = r1.x, 12345678\nDiscard.NonZero r2.x\n",
+            kDiscardOfNobody,
             "Move r2.x = 0\nIf.NonZero r1.x\nMove r2.x = 1\nEndIf\nMove r1.x = r2.x\n",
             "Move r2.x = 0\nSwitch r1.x\nCase 1\nMove r2.x = 1\nBreak\nDefault\nBreak\nEndSwitch\n"
             "Move r1.x = r2.x\n",
@@ -139,10 +151,15 @@ private:
         };
         return AnyOf(kWays, 6);
     }
+    // Of all pixels or, where the function counts no loop, of some.
     std::string Call()
     {
-        counted_ += countsInCalls_;
-        return "Call #1\n";
+        if (countsInCalls_) {
+            ++counted_;
+            return "Call #1\n";
+        }
+        return "And r2.x = r0.x, " + std::to_string(4 << Below(3)) + "\nIf.NonZero r2.x\n" +
+               (Chance() ? "Call #2\n" : "") + "Call #1\n" + (Chance() ? "Call #2\n" : "") + "EndIf\n";
     }
     // Ends for 1 only.
     std::string Waiting()
