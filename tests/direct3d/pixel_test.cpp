@@ -391,7 +391,6 @@ TEST_P(Direct3DPixel, GoesOnWhereNoCallerHasAnEffect)
         EndIf
         If.NonZero r0.z
             Call #2
-            Call #1
         EndIf
         Discard.NonZero r0.w)");
     for (uint32_t i = 0; i < 10; ++i) // without a branch, where the thread could end

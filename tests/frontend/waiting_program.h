@@ -106,7 +106,8 @@ private:
         return result;
     }
 
-    // Many instructions behind a discard, none of which is a branch.
+    // Many instructions behind a discard, none of which is a branch. Their number is even, which leaves r4 as
+    // it was.
     static std::string StraightEnd()
     {
         std::string text = kDiscardOfNobody;

@@ -46,8 +46,8 @@ void CPixelShaderTranslator::NoteDiscard(ILOpcode opcode)
 }
 
 // Behind branches and loops, where all pixels of the thread are together again. Right behind a discard the
-// test would wait for what that has read, and hold up the texture reads that follow. Functions see no pixels
-// but those that call them.
+// test would wait for what that has read, and hold up the texture reads that follow. Functions may know only
+// the pixels that call them.
 ErrorCode CPixelShaderTranslator::EndEmptyThread(CIRBlock& block)
 {
     if (!mayBeEmpty_ || !IsMainFunction() || !scalar_->constructs.Empty())
